@@ -1,0 +1,39 @@
+/**
+ * The frames as types: the name picks the record, so that a misspelt frame or field does not compile. They say what
+ * the contract promises, not what arrived; whoever acts on a value from the line still checks it.
+ */
+
+import type { FRAME } from './frames'
+import type { FromConnectorRecords, ToConnectorRecords } from './types/connector'
+import type { Delivery, DownRecords } from './types/down'
+import type { UpRecords } from './types/up'
+
+export type * from './types/conversation'
+export type * from './types/dashboard'
+export type * from './types/tasks'
+export type * from './types/work'
+
+export type FrameName = (typeof FRAME)[keyof typeof FRAME]
+
+/** What reaches the app: from the cloud, a fleet server or the native shell. */
+export type DownName = keyof DownRecords
+export type Down<N extends DownName> = { [K in N]: { type: K } & DownRecords[K] & Delivery }[N]
+export type DownFrame = Down<DownName>
+
+/** What the app sends. */
+export type UpName = keyof UpRecords
+export type Up<N extends UpName> = { [K in N]: { type: K } & UpRecords[K] }[N]
+export type UpFrame = Up<UpName>
+
+/** What the cloud sends a connector. */
+export type ToConnectorName = keyof ToConnectorRecords
+export type ToConnector<N extends ToConnectorName> = { [K in N]: { type: K } & ToConnectorRecords[K] }[N]
+
+/** What a connector sends the cloud. */
+export type FromConnectorName = keyof FromConnectorRecords
+export type FromConnector<N extends FromConnectorName> = { [K in N]: { type: K } & FromConnectorRecords[K] }[N]
+
+/** Inside `<N extends DownName>(frame: Down<N>)`, `handlers[frame.type]?.(frame)` needs no cast. */
+export type FrameHandlers = { [N in DownName]?: (frame: Down<N>) => void }
+
+export type Dashboard = Down<'dashboard'>
