@@ -23,7 +23,7 @@ export const DISPATCH_LIVE_SYNC_CAP = 40
 
 /** The one line that says what a running task is doing; none once it is gone. */
 export function liveDoing(state: unknown, doing: unknown): string | undefined {
-  if (state !== 'running' || typeof doing === 'object') return undefined
+  if (state !== 'running') return undefined
   const line = String(doing ?? '')
     .replace(/\s+/g, ' ')
     .trim()

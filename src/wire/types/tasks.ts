@@ -57,3 +57,10 @@ export interface TokenCounts {
   cache_read_input_tokens?: number
   cache_creation_input_tokens?: number
 }
+
+/** A failure as a connector's `error` frame carries it; `message` is the English fallback for `code`. */
+export interface CodedError {
+  code: string
+  detail: string
+  message: string
+}
