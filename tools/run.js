@@ -1,0 +1,71 @@
+/** The one entry behind every `npm` script. It needs nothing but Node, and installs the rest when it is missing. */
+
+import { spawn, spawnSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { ensureChromium } from './chromium.js'
+
+const ROOT = dirname(dirname(fileURLToPath(import.meta.url)))
+const INSTALL_MARK = join(ROOT, 'node_modules', '.lock-hash')
+
+const [task = '', ...rest] = process.argv.slice(2)
+
+/** @type {Record<string, () => Promise<unknown>>} */
+const TASKS = {
+  build,
+  async start() {
+    await build()
+    await import(new URL('../dist-cloud/start.js', import.meta.url).href)
+  },
+  async dev() {
+    const { createServer } = await import('vite')
+    const server = await (await createServer()).listen()
+    server.printUrls()
+  },
+  async test() {
+    ensureChromium()
+    await all(['tsc', '-b'], ['biome', 'ci', '--error-on-warnings'])
+    await all(['vitest', 'run', ...rest])
+  },
+  fix: () => all(['biome', 'check', '--write']),
+}
+
+const run = TASKS[task]
+if (!run) {
+  console.error(`Usage: node tools/run.js ${Object.keys(TASKS).join('|')}`)
+  process.exit(2)
+}
+process.chdir(ROOT)
+install()
+await run()
+
+function install() {
+  const hash = createHash('sha256').update(readFileSync('package-lock.json')).digest('hex')
+  if (existsSync(INSTALL_MARK) && readFileSync(INSTALL_MARK, 'utf8') === hash) return
+  console.log('Installing packages …')
+  const { status } = spawnSync('npm ci --include=dev --no-audit --no-fund', { stdio: 'inherit', shell: true })
+  if (status !== 0) process.exit(status ?? 1)
+  writeFileSync(INSTALL_MARK, hash)
+}
+
+async function build() {
+  const { createBuilder } = await import('vite')
+  await (await createBuilder({ logLevel: 'warn' })).buildApp()
+}
+
+/**
+ * Runs installed tools side by side, and ends this process when one of them failed.
+ * @param {...[string, ...string[]]} commands
+ */
+async function all(...commands) {
+  const codes = await Promise.all(
+    commands.map(([tool, ...args]) => {
+      const path = join('node_modules', '.bin', tool)
+      const child = spawn(path, args, { stdio: 'inherit', shell: process.platform === 'win32' })
+      return new Promise((done) => child.on('close', done))
+    }),
+  )
+  if (codes.some((code) => code !== 0)) process.exit(1)
+}

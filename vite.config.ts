@@ -1,0 +1,45 @@
+/** One build makes the app (`dist/`) and the local service (`dist-cloud/`). Our own steps live in `tools/`. */
+
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { defineConfig } from 'vite'
+import { classicScripts } from './tools/classic-scripts.ts'
+import { icons } from './tools/icons.ts'
+import { languagePacks } from './tools/language-packs.ts'
+import { vendorFiles } from './tools/vendor-files.ts'
+
+const home = fileURLToPath(new URL('.', import.meta.url))
+const src = join(home, 'src')
+const pages = readdirSync(src).filter((file) => file.endsWith('.html'))
+
+/** Where `dist/` and `dist-cloud/` go. Test runs build into a folder of their own. */
+const out = process.env.UVRA_OUT ?? home
+
+export default defineConfig({
+  root: src,
+  appType: 'mpa',
+  cacheDir: join(home, 'node_modules/.vite'),
+  resolve: { alias: { '@': src } },
+  plugins: [languagePacks(), icons(), classicScripts(src, ['auth']), vendorFiles()],
+  server: { host: '127.0.0.1', port: Number(process.env.PORT ?? 3000) },
+  builder: {},
+  build: { emptyOutDir: true, reportCompressedSize: false },
+  environments: {
+    client: {
+      build: {
+        outDir: join(out, 'dist'),
+        modulePreload: { polyfill: false },
+        rolldownOptions: { input: pages.map((page) => join(src, page)) },
+      },
+    },
+    ssr: {
+      build: {
+        outDir: join(out, 'dist-cloud'),
+        sourcemap: true,
+        copyPublicDir: false,
+        rolldownOptions: { input: join(home, 'cloud/start.ts') },
+      },
+    },
+  },
+})

@@ -1,0 +1,48 @@
+/** Three kinds of tests: rules in Node, page parts in Chromium, and whole journeys through the built app. */
+
+import { fileURLToPath } from 'node:url'
+import { playwright } from '@vitest/browser-playwright'
+import { defineConfig } from 'vitest/config'
+import { findChromium } from './tools/chromium.js'
+import { icons } from './tools/icons.ts'
+import { languagePacks } from './tools/language-packs.ts'
+
+export default defineConfig({
+  resolve: { alias: { '@': fileURLToPath(new URL('./src', import.meta.url)) } },
+  plugins: [languagePacks(), icons()],
+  test: {
+    attachmentsDir: 'test-results/attachments',
+    restoreMocks: true,
+    unstubGlobals: true,
+    projects: [
+      {
+        extends: true,
+        test: {
+          name: 'rules',
+          include: ['{src,cloud,tools}/**/*.test.ts'],
+          exclude: ['**/*.browser.test.ts'],
+        },
+      },
+      {
+        extends: true,
+        test: {
+          name: 'page',
+          include: ['src/**/*.browser.test.ts'],
+          setupFiles: ['tests/support/fresh-page.ts'],
+          expect: { poll: { timeout: 1500 } },
+          browser: {
+            enabled: true,
+            headless: true,
+            screenshotDirectory: 'test-results/page',
+            provider: playwright({ actionTimeout: 2000, launchOptions: { executablePath: findChromium() } }),
+            instances: [{ browser: 'chromium' }],
+          },
+        },
+      },
+      {
+        extends: true,
+        test: { name: 'journeys', include: ['tests/**/*.spec.ts'], testTimeout: 60_000 },
+      },
+    ],
+  },
+})
