@@ -1,0 +1,24 @@
+/** What the classic scripts, the shells and the module graph share on `window`. */
+
+interface CrashDetails {
+  message?: unknown
+  /** File, line and column. */
+  src?: string
+  /** Short `name=value` pairs; sent as they are. */
+  flags?: string
+  [more: string]: unknown
+}
+
+interface Window {
+  /** A socket token that the serving side may fill in; "__WS_TOKEN__" means none. */
+  __WST?: string
+  ewCrashReport?: (kind: string, extra?: CrashDetails) => void
+  /** The crash reports accepted on this page, for inspection. */
+  __clientErrs?: CrashDetails[]
+  /** Set once the app has booted. */
+  ewAppVer?: string
+  /** True while an update must not interrupt. */
+  ewBusy?: () => boolean
+  otaCheck?: (force: boolean) => Promise<string>
+  __uvraNativeSurfaceLive?: boolean
+}

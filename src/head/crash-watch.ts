@@ -1,0 +1,5 @@
+/** Third script of the page. It must work when nothing else does, so it is built on its own and loads nothing. */
+
+import { watchPage } from './watch'
+
+watchPage()

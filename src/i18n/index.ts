@@ -1,0 +1,108 @@
+/**
+ * Turns text keys into texts of the display language.
+ * Loading this module picks the language and fetches its pack, so that `t` never has to wait.
+ */
+
+import { LANG_NAMES, LANGS, type Lang, PACKS, type Pack, RTL_LANGS as RTL_LIST } from '@/i18n/lang/langs'
+import type tables from './src'
+
+export type { Lang }
+export type MessageKey = keyof typeof tables
+export type Vars = Readonly<Record<string, string | number | boolean | null | undefined>>
+
+// Pure modules import `t`, so this one is compiled without the DOM library too and names the little it reads.
+declare const localStorage: { getItem(key: string): string | null }
+declare const navigator: { language: string }
+
+export { LANG_NAMES }
+export const DEFAULT_LANG = 'en'
+export const LANG_KEY = 'ew_lang'
+export const RTL_LANGS: ReadonlySet<string> = new Set(RTL_LIST)
+
+/** A pack that hangs longer than this no longer holds the start; the loaded callback redraws when it arrives. */
+const START_WAIT_MS = 4000
+const PLACEHOLDER = /\{(\w+)\}/g
+
+const packs: Partial<Record<Lang, Pack>> = {}
+let curLang: Lang = bootLang()
+let onLoaded: ((lang: Lang) => void) | undefined
+
+await Promise.race([
+  Promise.all([...new Set<Lang>([curLang, DEFAULT_LANG])].map(loadLang)),
+  new Promise<void>((go) => setTimeout(go, START_WAIT_MS)),
+])
+
+/** The text of `key` in the display language, else in English, else the key itself. Nothing is escaped. */
+export function t(key: MessageKey, vars?: Vars): string {
+  return lookUp(key, vars) ?? key
+}
+
+/** For keys built at run time from a code of the other end: nothing when the catalogue has no such text. */
+export function lookUp(key: string, vars?: Vars): string | undefined {
+  const text = textIn(curLang, key) ?? textIn(DEFAULT_LANG, key)
+  if (!text || !vars) return text
+  return text.replace(PLACEHOLDER, (placeholder, name: string) => String(vars[name] ?? placeholder))
+}
+
+export function getCurLang(): Lang {
+  return curLang
+}
+
+/** Takes effect at once; until a missing pack has arrived, `t` answers in English. */
+export function setCurLang(lang: Lang): void {
+  curLang = lang
+  void loadLang(lang)
+}
+
+/** Sets the one function that is told when a pack that the screen is waiting for has arrived. */
+export function onLangLoaded(callback: (lang: Lang) => void): void {
+  onLoaded = callback
+}
+
+/** "zh-CN" → "zh". */
+export function normLang(tag: unknown): string {
+  const text = String(tag ?? '')
+    .toLowerCase()
+    .trim()
+  const dash = text.indexOf('-')
+  return dash > 0 ? text.slice(0, dash) : text
+}
+
+/** The display language that `tag` means, or "" when we do not have it. */
+export function pickLang(tag: unknown): Lang | '' {
+  const code = normLang(tag)
+  return LANGS.find((lang) => lang === code) ?? ''
+}
+
+export function availableLangs(): Lang[] {
+  return [...LANGS]
+}
+
+/** The stored choice, else the device's language, else English. */
+export function bootLang(): Lang {
+  return offered(() => localStorage.getItem(LANG_KEY)) || offered(() => navigator.language) || DEFAULT_LANG
+}
+
+function offered(read: () => unknown): Lang | '' {
+  try {
+    return pickLang(read())
+  } catch {
+    return ''
+  }
+}
+
+function textIn(lang: Lang, key: string): string | undefined {
+  const text = packs[lang]?.[key]
+  return typeof text === 'string' ? text : undefined
+}
+
+async function loadLang(lang: Lang): Promise<void> {
+  if (packs[lang]) return
+  try {
+    packs[lang] = (await PACKS[lang]()).L
+    // Without its own pack the screen is waiting for English as well.
+    if (lang === curLang || (lang === DEFAULT_LANG && !packs[curLang])) onLoaded?.(curLang)
+  } catch (error) {
+    console.warn('[i18n]', lang, error)
+  }
+}

@@ -1,0 +1,45 @@
+/** Key-value storage that never throws: it may be full, forbidden, or hold anything at all. */
+
+import { parseJson } from '@/util/read'
+
+export interface Store {
+  get(key: string): string | null
+  /** False when the write was refused. */
+  set(key: string, value: string): boolean
+  getJson(key: string): unknown
+  setJson(key: string, value: unknown): boolean
+  remove(key: string): void
+  keys(): string[]
+}
+
+/** Kept on the device, shared by all tabs. */
+export const local = /* @__PURE__ */ createStore(() => localStorage)
+
+/** Kept for this tab. */
+export const session = /* @__PURE__ */ createStore(() => sessionStorage)
+
+/** Even naming the storage object can throw, hence the accessor. */
+function createStore(storage: () => Storage): Store {
+  function guarded<Result>(use: (storage: Storage) => Result, refused: Result): Result {
+    try {
+      return use(storage())
+    } catch {
+      return refused
+    }
+  }
+  const get = (key: string) => guarded((it) => it.getItem(key), null)
+  const set = (key: string, value: string) =>
+    guarded((it) => {
+      it.setItem(key, value)
+      return true
+    }, false)
+
+  return {
+    get,
+    set,
+    getJson: (key) => parseJson(get(key)),
+    setJson: (key, value) => set(key, JSON.stringify(value)),
+    remove: (key) => guarded((it) => it.removeItem(key), undefined),
+    keys: () => guarded<string[]>(Object.keys, []),
+  }
+}

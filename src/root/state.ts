@@ -1,0 +1,49 @@
+/**
+ * What several blocks share and none owns. Tables are created once, changed in place and emptied key by key;
+ * values that get replaced stand in `root` and reach the blocks through accessors.
+ */
+
+import type { ReplyBooks } from '@/util/reply-books'
+import { table } from '@/util/table'
+import type { AgentRow, Dashboard, Down } from '@/wire/types'
+
+/** All of it describes turns of the current connection, and goes when that connection does. */
+export const replyBooks: ReplyBooks = {
+  replyingByBrain: table(),
+  replyMeta: table(),
+  queuedByBrain: table(),
+  replyToByTurn: table(),
+}
+
+/** Thread → its last usage record. */
+export const usageByBrain = table<Partial<Down<'usage'>>>()
+
+/** Thread → its quota; null when the cloud said there is none, absent while it was not read. */
+export const quotaByBrain = table<AgentRow['quota'] | null>()
+
+/** Values that belong to whoever is signed in. The identity wipe sets them back. */
+interface PersonState {
+  /** The last dashboard, kept whole. */
+  dash: Partial<Dashboard>
+  dashReceived: boolean
+  /** The dashboard's agents of all computers. */
+  dashAgents: AgentRow[]
+}
+
+/** Values that last as long as the page. */
+interface PageState {
+  /** The user wants a connection. */
+  active: boolean
+  /** How often the line dropped. */
+  connBlips: number
+}
+
+export const root: PageState & PersonState = { active: false, connBlips: 0, ...newPersonState() }
+
+export function resetPersonState(): void {
+  Object.assign(root, newPersonState())
+}
+
+function newPersonState(): PersonState {
+  return { dash: {}, dashReceived: false, dashAgents: [] }
+}

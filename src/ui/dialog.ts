@@ -1,0 +1,52 @@
+/** What every dialog owes the keyboard: focus goes in, stays in and comes back, and Escape closes the topmost. */
+
+import { isComposing } from './dom'
+
+interface Held {
+  el: HTMLElement
+  onEscape?: () => void
+}
+
+const FOCUSABLE = 'a[href], button, input, select, textarea, iframe, summary, [tabindex]'
+
+const held: Held[] = []
+
+/**
+ * Makes `el`, which is on screen, the dialog in front; focus goes to its `autofocus` element or to itself.
+ * Without `onEscape` the dialog must be answered. Returns the operation that lets go again.
+ */
+export function holdDialog(el: HTMLElement, onEscape?: () => void): () => void {
+  const opener = document.activeElement
+  const dialog = { el, onEscape }
+  held.push(dialog)
+  document.addEventListener('keydown', onKey)
+  el.tabIndex = -1
+  const first = el.querySelector<HTMLElement>('[autofocus]') ?? el
+  first.focus({ preventScroll: true })
+
+  return () => {
+    const at = held.indexOf(dialog)
+    if (at < 0) return
+    held.splice(at, 1)
+    const wasInFront = at === held.length
+    if (wasInFront && opener instanceof HTMLElement) opener.focus({ preventScroll: true })
+  }
+}
+
+function onKey(event: KeyboardEvent): void {
+  const front = held.at(-1)
+  if (!front || event.defaultPrevented || isComposing(event)) return
+  if (event.key === 'Escape') front.onEscape?.()
+  if (event.key === 'Tab') keepFocusIn(front.el, event)
+}
+
+function keepFocusIn(el: HTMLElement, tab: KeyboardEvent): void {
+  const stops = [...el.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
+    (stop) => stop.tabIndex >= 0 && !stop.matches(':disabled') && stop.getClientRects().length > 0,
+  )
+  if (tab.shiftKey) stops.reverse()
+  const focused = document.activeElement
+  if (focused !== stops.at(-1) && focused !== el && el.contains(focused)) return
+  tab.preventDefault()
+  stops[0]?.focus()
+}

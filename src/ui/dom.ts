@@ -1,0 +1,66 @@
+/** Building and finding elements. Text only ever becomes a text node. */
+
+export type Child = Node | string | number | false | null | undefined
+
+type Listeners = { [Name in keyof HTMLElementEventMap as `on${Name}`]?: (event: HTMLElementEventMap[Name]) => void }
+
+/** `true` sets an attribute without a value; `false` and nothing leave it out. */
+type Attribute = string | number | boolean | null | undefined
+
+export type Props = Listeners & Record<string, Attribute | Listeners[keyof Listeners]>
+
+/** `h('button', { class: 'cfmbtn', onclick: close }, t('common.cancel'))` */
+export function h<Tag extends keyof HTMLElementTagNameMap>(
+  tag: Tag,
+  props?: Props | null,
+  ...children: Child[]
+): HTMLElementTagNameMap[Tag] {
+  const el = document.createElement(tag)
+  for (const name in props) {
+    const value = props[name]
+    if (typeof value === 'function') Reflect.set(el, name, value)
+    else if (value === true) el.setAttribute(name, '')
+    else if (isPresent(value)) el.setAttribute(name, String(value))
+  }
+  for (const child of children) if (isPresent(child)) el.append(typeof child === 'number' ? String(child) : child)
+  return el
+}
+
+/** An element that the page must carry; it fails loudly when the page and the code disagree. */
+export function byId(id: string): HTMLElement
+export function byId<Kind extends Element>(id: string, kind: new () => Kind): Kind
+export function byId(id: string, kind: new () => Element = HTMLElement): Element {
+  const el = document.getElementById(id)
+  if (el instanceof kind) return el
+  throw new Error(`The page has no #${id}`)
+}
+
+/** Touches the page only when the text really differs. */
+export function setText(el: Node, text: string): void {
+  if (el.textContent !== text) el.textContent = text
+}
+
+/** Sets an attribute, or removes it for null; touches the page only on a real change. */
+export function setAttr(el: Element, name: string, value: string | null): void {
+  if (value === null) el.removeAttribute(name)
+  else if (el.getAttribute(name) !== value) el.setAttribute(name, value)
+}
+
+/** The nearest element around an event's target that matches `selector`. */
+export function closestTo(event: Event, selector: string): HTMLElement | null {
+  return event.target instanceof Element ? event.target.closest<HTMLElement>(selector) : null
+}
+
+/** True while an input method owns the key. Some engines say so only through the old key code. */
+export function isComposing(event: KeyboardEvent): boolean {
+  return event.isComposing || event.keyCode === 229
+}
+
+/** Enter as a command, not as the end of an input method's word. */
+export function isEnter(event: KeyboardEvent): boolean {
+  return event.key === 'Enter' && !isComposing(event)
+}
+
+function isPresent<Value>(value: Value | false | null | undefined): value is Value {
+  return value !== false && value !== null && value !== undefined
+}

@@ -1,0 +1,21 @@
+/** Rooms that the first screen does not show are fetched at first use, and that can fail on a bad line. */
+
+import { t } from '@/i18n'
+import { watchIdentity } from '@/util/identity'
+import { toast } from './notify'
+
+/**
+ * Fetches a room and hands it to `use`, unless the person changed meanwhile. When it does not come, says so.
+ *
+ *     withRoom(import('./search/sheet'), (room) => room.openSearch())
+ */
+export function withRoom<Room>(loading: Promise<Room>, use: (room: Room) => void): void {
+  const samePerson = watchIdentity()
+  void loading.then(
+    (room) => samePerson() && use(room),
+    (error) => {
+      console.warn('[room]', error)
+      toast(t('auth.err.network'))
+    },
+  )
+}

@@ -1,0 +1,40 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { h } from './dom'
+import { initNotify, resetNotifyForIdentity, setError, toast } from './notify'
+
+const box = h('div', { hidden: true })
+const line = h('div')
+const shown = (el: HTMLElement) => (el.classList.contains('show') && !el.hidden ? el.textContent : '')
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  initNotify(box, line)
+  resetNotifyForIdentity()
+})
+
+test('a toast lives its own full time, also when it follows a fading one', () => {
+  toast('first')
+  vi.advanceTimersByTime(2300)
+  toast('second')
+  vi.advanceTimersByTime(2199)
+  expect(shown(box)).toBe('second')
+  vi.advanceTimersByTime(221)
+  expect(box.hidden).toBe(true)
+})
+
+test('the time 0 keeps a toast, but not an error', () => {
+  toast('stays', 0)
+  setError('goes', 0)
+  vi.advanceTimersByTime(4999)
+  expect(shown(line)).toBe('goes')
+  vi.advanceTimersByTime(60_000)
+  expect([shown(box), shown(line)]).toEqual(['stays', ''])
+})
+
+test('after the identity reset nothing comes back', () => {
+  toast('private')
+  setError('private')
+  resetNotifyForIdentity()
+  vi.advanceTimersByTime(100)
+  expect([box.className, box.textContent, line.className, line.textContent]).toEqual(['', '', '', ''])
+})

@@ -1,0 +1,73 @@
+/** Transient notices at the foot of the screen, and the red error line under the name. */
+
+const TOAST_MS = 2200
+const TOAST_FADE_MS = 220
+const ERROR_MS = 5000
+
+let toastBox: HTMLElement | null = null
+let errorLine: HTMLElement | null = null
+let fallback: ((text: string) => void) | undefined
+let showFrame = 0
+let toastTimer = 0
+let errorTimer = 0
+
+export function initNotify(
+  toastEl: HTMLElement | null,
+  statusErrorEl: HTMLElement | null,
+  /** Where a message goes when its element is missing. */
+  onNoEl?: (text: string) => void,
+): void {
+  toastBox = toastEl
+  errorLine = statusErrorEl
+  fallback = onNoEl
+}
+
+/** Shows `text`; 0 keeps it until the next one. */
+export function toast(text: string, ms = TOAST_MS): void {
+  const box = toastBox
+  if (!box) {
+    fallback?.(text)
+    return
+  }
+  cancelToastSteps()
+  box.hidden = false
+  box.textContent = text
+  showFrame = requestAnimationFrame(() => box.classList.add('show'))
+  if (ms > 0) toastTimer = window.setTimeout(hideToast, ms)
+}
+
+export function hideToast(): void {
+  cancelToastSteps()
+  toastBox?.classList.remove('show')
+  toastTimer = window.setTimeout(removeToast, TOAST_FADE_MS)
+}
+
+/** Shows `text` in red; the empty text clears the line. It never stays for good: 0 means the default time. */
+export function setError(text: string, ms = ERROR_MS): void {
+  if (!errorLine) {
+    fallback?.(text)
+    return
+  }
+  errorLine.textContent = text
+  errorLine.classList.toggle('show', text !== '')
+  clearTimeout(errorTimer)
+  if (text) errorTimer = window.setTimeout(() => setError(''), ms || ERROR_MS)
+}
+
+export function resetNotifyForIdentity(): void {
+  cancelToastSteps()
+  removeToast()
+  setError('')
+}
+
+function cancelToastSteps(): void {
+  cancelAnimationFrame(showFrame)
+  clearTimeout(toastTimer)
+}
+
+function removeToast(): void {
+  if (!toastBox) return
+  toastBox.classList.remove('show')
+  toastBox.hidden = true
+  toastBox.textContent = ''
+}

@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest'
+import { fileTypeIcon } from './file-icon'
+import { fileOpenKind, runnableHtml } from './file-open-kind'
+
+test.each([
+  ['notes.txt', 'application/zip', 'opaque'],
+  ['notes.txt', 'application/octet-stream', 'text'],
+  ['notes', 'Text/Plain; charset=utf-8', 'text'],
+  ['feed', 'application/atom+xml', 'text'],
+  ['clip.mov', '', 'video'],
+  ['song.mp3', 'audio/mpeg', 'opaque'],
+  ['logo.svg', 'image/svg+xml', 'text'],
+  ['logo.svg', '', 'text'],
+  ['/uploads/Photo.JPG?v=1.2#top', '', 'image'],
+  ['/uploads/report#part.pdf', '', 'opaque'],
+  ['Invoice #12.pdf', '', 'pdf'],
+  ['report.pdf#page=2', '', 'pdf'],
+  ['.env', '', 'opaque'],
+])('%s sent as "%s" opens as %s', (name, mime, kind) => {
+  expect(fileOpenKind(name, mime)).toBe(kind)
+})
+
+test.each([
+  ['a.html', 'text/html; charset=utf-8', true],
+  ['a.html', 'text/plain', false],
+  ['a.xhtml', '', true],
+  ['a.txt', 'application/xhtml+xml', true],
+])('%s sent as "%s" can be run: %s', (name, mime, runnable) => {
+  expect(runnableHtml(name, mime)).toBe(runnable)
+})
+
+test.each([
+  ['report.PDF', '', '📕'],
+  ['report.pdf', 'image/heic', '🖼️'],
+  ['archive.tar.gz', '', '🗜️'],
+  ['bundle', 'application/x-zip-compressed', '🗜️'],
+  ['sums', 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet', '📗'],
+  ['data.constructor', 'application/octet-stream', '📎'],
+  ['.json', '', '📎'],
+])('%s sent as "%s" shows %s', (name, mime, sign) => {
+  expect(fileTypeIcon(name, mime)).toBe(sign)
+})

@@ -1,0 +1,29 @@
+/** The records of replies in flight. The root owns the one instance; the blocks that fill and read it share it. */
+
+import type { Table } from './table'
+
+export interface OpenTurn {
+  /** The `clientMessageId` that this turn answers. */
+  replyTo?: string
+  startedAt: number
+}
+
+export interface ReplyMeta {
+  startedAt: number
+  /** What the assistant says it is doing. */
+  activity: string
+  /** When the last frame of the reply came. */
+  lastAt: number
+  /** The turn's first text or sound has arrived. */
+  spoke: boolean
+}
+
+export interface ReplyBooks {
+  /** Thread → turn → record. A thread is present exactly while it has open turns. */
+  replyingByBrain: Table<Table<OpenTurn>>
+  replyMeta: Table<ReplyMeta>
+  /** Thread → how many of its lines wait behind the running turn. */
+  queuedByBrain: Table<number>
+  /** Turn → the `clientMessageId` it answers. */
+  replyToByTurn: Table<string>
+}

@@ -1,0 +1,19 @@
+/** Waiting that has an end. */
+
+export type Timer = ReturnType<typeof setTimeout>
+
+export function sleep(ms: number): Promise<void> {
+  return new Promise((wake) => setTimeout(wake, ms))
+}
+
+/** The outcome of `work`, or `fallback` when it takes longer than `ms`. */
+export function within<Result, Fallback>(
+  ms: number,
+  work: Promise<Result>,
+  fallback: Fallback,
+): Promise<Result | Fallback> {
+  return new Promise((resolve, reject) => {
+    const timer = setTimeout(() => resolve(fallback), ms)
+    void work.then(resolve, reject).finally(() => clearTimeout(timer))
+  })
+}
