@@ -3,6 +3,8 @@
  * optional fields keep the version, so readers ignore what they do not know, at every level.
  */
 
+import { frozen } from './frozen'
+
 export interface CaptureArtifact {
   schemaVersion: typeof CAPTURE_ARTIFACT_SCHEMA_VERSION
   image: {
@@ -30,9 +32,9 @@ type Fields = Record<string, unknown>
 type Demand = (holds: boolean, path: string, message: string) => void
 
 export const CAPTURE_ARTIFACT_SCHEMA_VERSION = 1
-export const CAPTURE_IMAGE_FORMATS = Object.freeze(['png', 'jpeg'] as const)
+export const CAPTURE_IMAGE_FORMATS = frozen(['png', 'jpeg'])
 /** The privacy contract: these stay behind unless the user chooses to hand them over. */
-export const CAPTURE_SENSITIVE_FIELDS = Object.freeze(['source.windowTitle', 'source.processName', 'ocr'] as const)
+export const CAPTURE_SENSITIVE_FIELDS = frozen(['source.windowTitle', 'source.processName', 'ocr'])
 
 const QUOTED_MAX_CHARS = 24
 

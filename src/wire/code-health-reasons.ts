@@ -1,9 +1,11 @@
 /** Why the code check of a turn has no result: stable codes, the numbers they carry, and their English sentences. */
 
+import { frozen } from './frozen'
+
 export type CodeHealthReason = keyof typeof CODE_HEALTH_REASONS
 
 /** Shown when the catalogue has nothing under "acw.check.reason." and the code. */
-export const CODE_HEALTH_REASONS = Object.freeze({
+export const CODE_HEALTH_REASONS = frozen({
   codex_plain_reply: 'Plain text reply; code health not run',
   codex_incomplete_paths: 'Incomplete file-change paths; code health not run',
   codex_missing_paths: 'No identifiable changed-file paths',
@@ -21,9 +23,9 @@ export const CODE_HEALTH_REASONS = Object.freeze({
 })
 
 /** The only numbers that a code may carry. */
-export const CODE_HEALTH_REASON_ARGS: Readonly<Partial<Record<CodeHealthReason, readonly string[]>>> = Object.freeze({
-  timeout: Object.freeze(['ms']),
-  too_many_files: Object.freeze(['max']),
+export const CODE_HEALTH_REASON_ARGS: Readonly<Partial<Record<CodeHealthReason, readonly string[]>>> = frozen({
+  timeout: frozen(['ms']),
+  too_many_files: frozen(['max']),
 })
 
 const DECIMAL = /^\s*\d+(\.\d+)?\s*$/

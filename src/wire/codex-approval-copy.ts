@@ -3,10 +3,12 @@
  * are what the user approves, so they are never shortened: a line that does not fit is not asked, which denies.
  */
 
+import { frozen } from './frozen'
+
 export type CodexApprovalKey = keyof typeof CODEX_APPROVAL_EN
 type Translate = (key: CodexApprovalKey) => unknown
 
-export const CODEX_APPROVAL_EN = Object.freeze({
+export const CODEX_APPROVAL_EN = frozen({
   'codexAsk.command': 'Run this command once; save no rule.',
   'codexAsk.destination': 'Connect here now (shared by parallel requests to this destination); save no rule.',
   'codexAsk.files': 'Apply these full changes once; no session directory grant.',

@@ -1,10 +1,11 @@
 /** The failures of a Codex compaction that the platform itself detects, as stable codes with English messages. */
 
+import { frozen } from './frozen'
 import type { CodedError } from './types'
 
 type CompactCode = keyof typeof CODEX_COMPACT_EN
 
-export const CODEX_COMPACT_EN = Object.freeze({
+export const CODEX_COMPACT_EN = frozen({
   codex_compact_unavailable:
     'Codex native compaction is unavailable ({detail}). No conversation was started or changed.',
   codex_compact_needs_session: 'Codex native compaction needs an existing conversation. No conversation was started.',

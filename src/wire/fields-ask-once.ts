@@ -1,12 +1,13 @@
 /** How a connector puts one question to the user, and withdraws it. */
 
+import { frozen } from './frozen'
 import type { FromConnector } from './types'
 
 export const CONNECTOR_ASK_ONCE = 'connector_ask_once'
 export const CONNECTOR_ASK_CANCEL = 'connector_ask_cancel'
 
-export const CONNECTOR_ASK_ONCE_FIELDS = Object.freeze(['type', 'reqId', 'question', 'kind'] as const)
-export const CONNECTOR_ASK_CANCEL_FIELDS = Object.freeze(['type', 'reqId'] as const)
+export const CONNECTOR_ASK_ONCE_FIELDS = frozen(['type', 'reqId', 'question', 'kind'])
+export const CONNECTOR_ASK_CANCEL_FIELDS = frozen(['type', 'reqId'])
 
 /** The user must act at the computer. A question without this kind asks for approval. */
 export const ASK_KIND_HANDOFF = 'handoff'

@@ -1,12 +1,13 @@
 /** Keeping every device's list of open questions true. */
 
+import { frozen } from './frozen'
 import type { Down } from './types'
 
 export const ASK_DROP = 'ask_drop'
 export const ASK_SYNC = 'ask_sync'
 
-export const ASK_DROP_FIELDS = Object.freeze(['type', 'reqId'] as const)
-export const ASK_SYNC_FIELDS = Object.freeze(['type', 'reqIds'] as const)
+export const ASK_DROP_FIELDS = frozen(['type', 'reqId'])
+export const ASK_SYNC_FIELDS = frozen(['type', 'reqIds'])
 
 /** The most ids in one `ask_sync`. A list this long may have been cut, so its receiver removes nothing. */
 export const ASK_SYNC_CAP = 64

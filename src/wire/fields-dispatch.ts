@@ -1,6 +1,7 @@
 /** Dispatched tasks in flight, so that a client can offer to stop exactly one of them. */
 
 import { pickFields } from './field-pick'
+import { frozen } from './frozen'
 import { timeOrNow } from './time-stamp'
 import type { Down, LiveDispatch } from './types'
 
@@ -10,11 +11,11 @@ type Draft = Pick<LiveDispatch, 'reqId'> & Partial<LiveDispatch>
 export const DISPATCH_LIVE = 'dispatch_live'
 export const DISPATCH_LIVE_SYNC = 'dispatch_live_sync'
 
-export const DISPATCH_LIVE_FIELDS = Object.freeze(['type', 'reqId', 'task', 'who?', 'at', 'state', 'doing?'] as const)
-export const DISPATCH_LIVE_STATES = Object.freeze(['running', 'gone'] as const)
+export const DISPATCH_LIVE_FIELDS = frozen(['type', 'reqId', 'task', 'who?', 'at', 'state', 'doing?'])
+export const DISPATCH_LIVE_STATES = frozen(['running', 'gone'])
 /** Only a `complete` list lets a client remove the tasks that are missing from it. */
-export const DISPATCH_LIVE_SYNC_FIELDS = Object.freeze(['type', 'items', 'complete'] as const)
-export const DISPATCH_LIVE_ITEM_FIELDS = Object.freeze(['reqId', 'task', 'who?', 'at', 'doing?'] as const)
+export const DISPATCH_LIVE_SYNC_FIELDS = frozen(['type', 'items', 'complete'])
+export const DISPATCH_LIVE_ITEM_FIELDS = frozen(['reqId', 'task', 'who?', 'at', 'doing?'])
 
 /** Characters of the `doing` line before its ellipsis. */
 export const DISPATCH_DOING_CAP = 60
@@ -23,7 +24,7 @@ export const DISPATCH_LIVE_SYNC_CAP = 40
 
 /** The one line that says what a running task is doing; none once it is gone. */
 export function liveDoing(state: unknown, doing: unknown): string | undefined {
-  if (state !== 'running') return undefined
+  if (state !== 'running' || typeof doing === 'object') return undefined
   const line = String(doing ?? '')
     .replace(/\s+/g, ' ')
     .trim()

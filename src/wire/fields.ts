@@ -4,6 +4,7 @@
  */
 
 import { FRAME } from './frames'
+import { frozen } from './frozen'
 
 export { isOptional, pickFields, stripOptional } from './field-pick'
 export * from './fields/account'
@@ -16,4 +17,4 @@ export * from './fields/tasks'
 export * from './fields/work'
 
 /** Every known frame name, in the registry's order. */
-export const ALL_FRAMES = /* @__PURE__ */ Object.freeze(/* @__PURE__ */ Object.values(FRAME))
+export const ALL_FRAMES = frozen(/* @__PURE__ */ Object.values(FRAME))

@@ -4,7 +4,7 @@
  * A name stays here for as long as any receiver understands it, also when nobody sends it any more. New behaviour gets
  * a new name: an older receiver ignores that, whereas it would misread a new value in an old frame.
  */
-export const FRAME = Object.freeze({
+export const FRAME = /* @__PURE__ */ Object.freeze({
   // App to cloud
   STOP_ALL_DECISION: 'stop_all_decision',
   AUDIO_START: 'audio_start',
@@ -226,7 +226,7 @@ export const FRAME = Object.freeze({
 } as const)
 
 /** What `set_computer_agent` can ask of a connector. */
-export const AGENT_ACTION = Object.freeze([
+export const AGENT_ACTION = /* @__PURE__ */ Object.freeze([
   'add',
   'remove',
   'remove_wipe',
@@ -240,12 +240,19 @@ export const AGENT_ACTION = Object.freeze([
 ] as const)
 
 /** Two scales that share "full": the older three tiers, then the rest of the four. "workspace" counts as "net". */
-export const PERM = Object.freeze(['readonly', 'workspace', 'full', 'read', 'scoped-write', 'net'] as const)
+export const PERM = /* @__PURE__ */ Object.freeze([
+  'readonly',
+  'workspace',
+  'full',
+  'read',
+  'scoped-write',
+  'net',
+] as const)
 
-export const BACKEND_MODE = Object.freeze(['cloud', 'local', 'remote'] as const)
+export const BACKEND_MODE = /* @__PURE__ */ Object.freeze(['cloud', 'local', 'remote'] as const)
 
 /** The states of one orchestrated step. Only "done", "failed" and "skipped" are final. */
-export const ORCH_STEP_STATUS = Object.freeze([
+export const ORCH_STEP_STATUS = /* @__PURE__ */ Object.freeze([
   'queued',
   'offered',
   'accepted',

@@ -1,17 +1,13 @@
 /** A connector's acknowledgements, its answers to the cloud's questions, and its upkeep frames. */
 
-export const CONN_TASK_ACK_FIELDS = Object.freeze([
-  'type',
-  'taskId',
-  'dedup?',
-  'attemptId?',
-  'idempotencyKey?',
-] as const)
+import { frozen } from '../frozen'
 
-export const CONN_TASK_INPUT_ACK_FIELDS = Object.freeze(['type', 'taskId', 'uuid', 'status', 'reason?'] as const)
+export const CONN_TASK_ACK_FIELDS = frozen(['type', 'taskId', 'dedup?', 'attemptId?', 'idempotencyKey?'])
+
+export const CONN_TASK_INPUT_ACK_FIELDS = frozen(['type', 'taskId', 'uuid', 'status', 'reason?'])
 /** There is no "dropped": only the turn's terminal frame says which messages went unread. */
-export const TASK_INPUT_ACK_STATUS = Object.freeze(['accepted', 'folded', 'rejected'] as const)
-export const TASK_INPUT_REJECT_REASONS = Object.freeze([
+export const TASK_INPUT_ACK_STATUS = frozen(['accepted', 'folded', 'rejected'])
+export const TASK_INPUT_REJECT_REASONS = frozen([
   'bad_frame',
   'bad_text',
   'no_task',
@@ -22,15 +18,15 @@ export const TASK_INPUT_REJECT_REASONS = Object.freeze([
   'bad_input',
   'too_long',
   'bad_file',
-] as const)
+])
 
 /** Sent by connectors up to version 227 only. */
-export const CONN_TASK_WAIT_FIELDS = Object.freeze(['type', 'taskId', 'state', 'behind?'] as const)
-export const TASK_WAIT_STATES = Object.freeze(['waiting', 'started'] as const)
+export const CONN_TASK_WAIT_FIELDS = frozen(['type', 'taskId', 'state', 'behind?'])
+export const TASK_WAIT_STATES = frozen(['waiting', 'started'])
 
-export const CONN_MODELS_REFRESHED_FIELDS = Object.freeze(['type', 'reqId', 'ok', 'checkedAt?'] as const)
-export const CONN_TASK_PROBE_RESULT_FIELDS = Object.freeze(['type', 'requestId', 'tasks', 'at'] as const)
-export const TASK_PROBE_TASK_FIELDS = Object.freeze([
+export const CONN_MODELS_REFRESHED_FIELDS = frozen(['type', 'reqId', 'ok', 'checkedAt?'])
+export const CONN_TASK_PROBE_RESULT_FIELDS = frozen(['type', 'requestId', 'tasks', 'at'])
+export const TASK_PROBE_TASK_FIELDS = frozen([
   'taskId',
   'running',
   'processAlive',
@@ -39,18 +35,11 @@ export const TASK_PROBE_TASK_FIELDS = Object.freeze([
   'lastEventKind',
   'lastEventName',
   'lastAliveAt',
-] as const)
-export const CONN_DIFF_RESULT_FIELDS = Object.freeze(['type', 'reqId', 'items'] as const)
-export const CONN_RECEIPT_RESULT_FIELDS = Object.freeze([
-  'type',
-  'reqId',
-  'idemKey?',
-  'executed',
-  'attempts',
-  'error?',
-] as const)
+])
+export const CONN_DIFF_RESULT_FIELDS = frozen(['type', 'reqId', 'items'])
+export const CONN_RECEIPT_RESULT_FIELDS = frozen(['type', 'reqId', 'idemKey?', 'executed', 'attempts', 'error?'])
 /** Must hold every name of `SET_COMPUTER_AGENT_RESULT_FIELDS`. */
-export const CONN_SET_COMPUTER_AGENT_RESULT_FIELDS = Object.freeze([
+export const CONN_SET_COMPUTER_AGENT_RESULT_FIELDS = frozen([
   'type',
   'computerId',
   'agentKind',
@@ -63,10 +52,10 @@ export const CONN_SET_COMPUTER_AGENT_RESULT_FIELDS = Object.freeze([
   'permDeferred?',
   'url?',
   'userCode?',
-] as const)
+])
 
-export const CONN_MAILBOX_BATCH_FIELDS = Object.freeze(['type', 'batchId', 'items', 'dropped?'] as const)
-export const CONN_PROACTIVE_TURN_REQUEST_FIELDS = Object.freeze([
+export const CONN_MAILBOX_BATCH_FIELDS = frozen(['type', 'batchId', 'items', 'dropped?'])
+export const CONN_PROACTIVE_TURN_REQUEST_FIELDS = frozen([
   'type',
   'requestId',
   'messageId',
@@ -76,5 +65,5 @@ export const CONN_PROACTIVE_TURN_REQUEST_FIELDS = Object.freeze([
   'from',
   'subject',
   'bodyMd',
-] as const)
-export const CONN_AGENT_SELF_NAME_FIELDS = Object.freeze(['type', 'name'] as const)
+])
+export const CONN_AGENT_SELF_NAME_FIELDS = frozen(['type', 'name'])

@@ -1,6 +1,8 @@
 /** What an engine does beside a turn: helpers, extra turns, schedules, blocked steps, compaction. */
 
-export const CONN_HELPER_FIELDS = Object.freeze([
+import { frozen } from '../frozen'
+
+export const CONN_HELPER_FIELDS = frozen([
   'type',
   'taskId',
   'hid',
@@ -17,19 +19,11 @@ export const CONN_HELPER_FIELDS = Object.freeze([
   'lanesTotal?',
   'report?',
   'complete?',
-] as const)
-export const HELPER_KINDS = Object.freeze(['agent', 'team', 'cmd'] as const)
-export const HELPER_STATES = Object.freeze([
-  'queued',
-  'running',
-  'done',
-  'failed',
-  'skipped',
-  'stopped',
-  'unknown',
-] as const)
+])
+export const HELPER_KINDS = frozen(['agent', 'team', 'cmd'])
+export const HELPER_STATES = frozen(['queued', 'running', 'done', 'failed', 'skipped', 'stopped', 'unknown'])
 /** Counts for `lanes` and `phases`, characters otherwise. The connector cuts to these, and the cloud again. */
-export const HELPER_CAPS = Object.freeze({
+export const HELPER_CAPS = frozen({
   hid: 40,
   name: 120,
   label: 60,
@@ -41,26 +35,11 @@ export const HELPER_CAPS = Object.freeze({
   lanes: 40,
   phases: 12,
 })
-export const CONN_HELPER_STOP_RESULT_FIELDS = Object.freeze(['type', 'hid', 'status'] as const)
-export const CONN_AGENT_BG_RESULT_FIELDS = Object.freeze([
-  'type',
-  'taskId',
-  'status',
-  'summary',
-  'description',
-  'lost?',
-] as const)
-export const CONN_AGENT_FOLLOWUP_FIELDS = Object.freeze([
-  'type',
-  'taskId',
-  'text',
-  'model?',
-  'code?',
-  'detail?',
-  'sessionId?',
-] as const)
+export const CONN_HELPER_STOP_RESULT_FIELDS = frozen(['type', 'hid', 'status'])
+export const CONN_AGENT_BG_RESULT_FIELDS = frozen(['type', 'taskId', 'status', 'summary', 'description', 'lost?'])
+export const CONN_AGENT_FOLLOWUP_FIELDS = frozen(['type', 'taskId', 'text', 'model?', 'code?', 'detail?', 'sessionId?'])
 
-export const CONN_SCHEDULE_OP_FIELDS = Object.freeze([
+export const CONN_SCHEDULE_OP_FIELDS = frozen([
   'type',
   'taskId',
   'op',
@@ -72,12 +51,12 @@ export const CONN_SCHEDULE_OP_FIELDS = Object.freeze([
   'delaySeconds?',
   'at?',
   'reason?',
-] as const)
-export const SCHEDULE_OPS = Object.freeze(['cron_set', 'cron_del', 'wake_set', 'wake_stop'] as const)
+])
+export const SCHEDULE_OPS = frozen(['cron_set', 'cron_del', 'wake_set', 'wake_stop'])
 
-export const CONN_PERM_DENIED_FIELDS = Object.freeze(['type', 'taskId', 'tool', 'kind', 'reason', 'detail'] as const)
+export const CONN_PERM_DENIED_FIELDS = frozen(['type', 'taskId', 'tool', 'kind', 'reason', 'detail'])
 
-export const CONN_AGENT_COMPACT_FIELDS = Object.freeze([
+export const CONN_AGENT_COMPACT_FIELDS = frozen([
   'type',
   'taskId',
   'phase',
@@ -88,10 +67,10 @@ export const CONN_AGENT_COMPACT_FIELDS = Object.freeze([
   'compactSeq?',
   'code?',
   'errorDetail?',
-] as const)
+])
 /** "end": the task ended before the compaction had an outcome. */
-export const AGENT_COMPACT_PHASES = Object.freeze(['start', 'done', 'failed', 'end'] as const)
+export const AGENT_COMPACT_PHASES = frozen(['start', 'done', 'failed', 'end'])
 
-export const CONN_AGENT_CTX_FIELDS = Object.freeze(['type', 'taskId', 'total', 'max', 'auto?', 'cats'] as const)
-export const AGENT_CTX_KINDS = Object.freeze(['used', 'free', 'buffer'] as const)
-export const AGENT_CTX_CAPS = Object.freeze({ cats: 16, name: 40 })
+export const CONN_AGENT_CTX_FIELDS = frozen(['type', 'taskId', 'total', 'max', 'auto?', 'cats'])
+export const AGENT_CTX_KINDS = frozen(['used', 'free', 'buffer'])
+export const AGENT_CTX_CAPS = frozen({ cats: 16, name: 40 })

@@ -1,6 +1,8 @@
 /** What a client sends during a conversation, and its diagnostic reports. Here `brain` is always a thread. */
 
-export const TEXT_FIELDS = Object.freeze([
+import { frozen } from '../frozen'
+
+export const TEXT_FIELDS = frozen([
   'type',
   'text',
   'clientMessageId?',
@@ -9,9 +11,9 @@ export const TEXT_FIELDS = Object.freeze([
   'clientCreatedAt?',
   'tz?',
   'quote?',
-] as const)
+])
 /** One file goes as `path`, `name` and `mime`, several as `files`. */
-export const USER_FILE_FIELDS = Object.freeze([
+export const USER_FILE_FIELDS = frozen([
   'type',
   'path?',
   'files?',
@@ -22,19 +24,19 @@ export const USER_FILE_FIELDS = Object.freeze([
   'brain?',
   'capture?',
   'tz?',
-] as const)
-export const USER_FILE_ITEM_FIELDS = Object.freeze(['path', 'name', 'mime'] as const)
+])
+export const USER_FILE_ITEM_FIELDS = frozen(['path', 'name', 'mime'])
 
-export const BARGE_IN_FIELDS = Object.freeze(['type', 'brain?', 'why?'] as const)
-export const CALL_END_FIELDS = Object.freeze(['type'] as const)
-export const UTTERANCE_GROUP_END_FIELDS = Object.freeze(['type', 'utteranceGroupId', 'segs', 'brain?'] as const)
-export const PLAYBACK_DEAD_FIELDS = Object.freeze(['type', 'brain'] as const)
+export const BARGE_IN_FIELDS = frozen(['type', 'brain?', 'why?'])
+export const CALL_END_FIELDS = frozen(['type'])
+export const UTTERANCE_GROUP_END_FIELDS = frozen(['type', 'utteranceGroupId', 'segs', 'brain?'])
+export const PLAYBACK_DEAD_FIELDS = frozen(['type', 'brain'])
 
-export const PING_FIELDS = Object.freeze(['type'] as const)
-export const CLIENT_PRESENCE_FIELDS = Object.freeze(['type', 'device', 'visible', 'view?'] as const)
+export const PING_FIELDS = frozen(['type'])
+export const CLIENT_PRESENCE_FIELDS = frozen(['type', 'device', 'visible', 'view?'])
 
 /** The two reports carry fixed names, counts and versions; never content, ids or device names. */
-export const CLIENT_VOICE_ERROR_FIELDS = Object.freeze([
+export const CLIENT_VOICE_ERROR_FIELDS = frozen([
   'type',
   'kind',
   'mode',
@@ -56,5 +58,5 @@ export const CLIENT_VOICE_ERROR_FIELDS = Object.freeze([
   'engine_running?',
   'session_active?',
   'interrupted?',
-] as const)
-export const CLIENT_VIEW_GAP_FIELDS = Object.freeze(['type', 'surface', 'path', 'missing?', 'thread?', 'ver?'] as const)
+])
+export const CLIENT_VIEW_GAP_FIELDS = frozen(['type', 'surface', 'path', 'missing?', 'thread?', 'ver?'])

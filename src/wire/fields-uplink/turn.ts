@@ -1,16 +1,18 @@
 /** What a connector streams while its agent runs one turn, up to the one terminal frame: `final` or `error`. */
 
-export const CONN_SESSION_FIELDS = Object.freeze(['type', 'taskId', 'sessionId'] as const)
+import { frozen } from '../frozen'
+
+export const CONN_SESSION_FIELDS = frozen(['type', 'taskId', 'sessionId'])
 
 /** Whole passages, for the log window. */
-export const CONN_NARRATION_FIELDS = Object.freeze(['type', 'taskId', 'text', 'sys?'] as const)
+export const CONN_NARRATION_FIELDS = frozen(['type', 'taskId', 'text', 'sys?'])
 /** The same words as they are typed. */
-export const CONN_NARRATION_DELTA_FIELDS = Object.freeze(['type', 'taskId', 'text?', 'done?'] as const)
+export const CONN_NARRATION_DELTA_FIELDS = frozen(['type', 'taskId', 'text?', 'done?'])
 /** A sentence said in the middle of the work that belongs in the chat. */
-export const CONN_NARRATION_COMMIT_FIELDS = Object.freeze(['type', 'taskId', 'text', 'handoff?', 'itemId?'] as const)
-export const CONN_THINKING_FIELDS = Object.freeze(['type', 'taskId', 'text'] as const)
+export const CONN_NARRATION_COMMIT_FIELDS = frozen(['type', 'taskId', 'text', 'handoff?', 'itemId?'])
+export const CONN_THINKING_FIELDS = frozen(['type', 'taskId', 'text'])
 
-export const CONN_TOOL_FIELDS = Object.freeze([
+export const CONN_TOOL_FIELDS = frozen([
   'type',
   'taskId',
   'name',
@@ -22,12 +24,12 @@ export const CONN_TOOL_FIELDS = Object.freeze([
   'tokensIn?',
   'tokensOut?',
   'subagentType?',
-] as const)
-export const CONN_TOOL_RESULT_FIELDS = Object.freeze(['type', 'taskId', 'ok', 'text'] as const)
-export const CONN_FILE_FIELDS = Object.freeze(['type', 'taskId', 'name', 'mime', 'size', 'dataB64'] as const)
+])
+export const CONN_TOOL_RESULT_FIELDS = frozen(['type', 'taskId', 'ok', 'text'])
+export const CONN_FILE_FIELDS = frozen(['type', 'taskId', 'name', 'mime', 'size', 'dataB64'])
 
 /** Only `ctxUsage` measures the context: `usage` counts the cached prefix again with every tool call. */
-export const CONN_FINAL_FIELDS = Object.freeze([
+export const CONN_FINAL_FIELDS = frozen([
   'type',
   'taskId',
   'text',
@@ -47,8 +49,8 @@ export const CONN_FINAL_FIELDS = Object.freeze([
   'inputDropped?',
   'inputUncertain?',
   'narrationId?',
-] as const)
-export const CONN_ERROR_FIELDS = Object.freeze([
+])
+export const CONN_ERROR_FIELDS = frozen([
   'type',
   'taskId',
   'message',
@@ -71,4 +73,4 @@ export const CONN_ERROR_FIELDS = Object.freeze([
   'inputUuids?',
   'inputDropped?',
   'inputUncertain?',
-] as const)
+])

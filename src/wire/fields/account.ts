@@ -1,7 +1,9 @@
 /** The state of an account as the cloud tells it (dashboard, history, notices), and the app's requests about it. */
 
+import { frozen } from '../frozen'
+
 /** A snapshot and its rows carry more than these two lists name: never filter them on their way to the app. */
-export const DASHBOARD_FIELDS = Object.freeze([
+export const DASHBOARD_FIELDS = frozen([
   'type',
   'master',
   'computers',
@@ -21,8 +23,8 @@ export const DASHBOARD_FIELDS = Object.freeze([
   'vapidPublicKey',
   'gmail',
   'ts',
-] as const)
-export const AGENT_ROW_FIELDS = Object.freeze([
+])
+export const AGENT_ROW_FIELDS = frozen([
   'agentId',
   'name',
   'agentKind',
@@ -48,9 +50,9 @@ export const AGENT_ROW_FIELDS = Object.freeze([
   'diffOk?',
   'skills?',
   'lead?',
-] as const)
+])
 
-export const HISTORY_FIELDS = Object.freeze([
+export const HISTORY_FIELDS = frozen([
   'type',
   'entries',
   'brain',
@@ -60,20 +62,20 @@ export const HISTORY_FIELDS = Object.freeze([
   'resetEpochs?',
   'scope?',
   'brainScope?',
-] as const)
-export const HISTORY_REMOVED_FIELDS = Object.freeze(['type', 'removed', 'brain?', 'resetEpoch?'] as const)
+])
+export const HISTORY_REMOVED_FIELDS = frozen(['type', 'removed', 'brain?', 'resetEpoch?'])
 /** An entry is the deleted one only when all three match. */
-export const HISTORY_REMOVED_ITEM_FIELDS = Object.freeze(['brain', 'seq', 'ts'] as const)
+export const HISTORY_REMOVED_ITEM_FIELDS = frozen(['brain', 'seq', 'ts'])
 
-export const FEED_INIT_FIELDS = Object.freeze(['type', 'items'] as const)
-export const BRAIN_SWITCHED_FIELDS = Object.freeze(['type', 'brain', 'name'] as const)
-export const SESSION_RESET_FIELDS = Object.freeze(['type', 'brain', 'clientMessageId', 'resetEpoch'] as const)
-export const RECONCILE_COMPLETE_FIELDS = Object.freeze(['type', 'brain', 'clientMessageId'] as const)
-export const ERROR_FIELDS = Object.freeze(['type', 'where', 'msg', 'reqId?', 'brain?', 'clientMessageId?'] as const)
-export const PONG_FIELDS = Object.freeze(['type'] as const)
+export const FEED_INIT_FIELDS = frozen(['type', 'items'])
+export const BRAIN_SWITCHED_FIELDS = frozen(['type', 'brain', 'name'])
+export const SESSION_RESET_FIELDS = frozen(['type', 'brain', 'clientMessageId', 'resetEpoch'])
+export const RECONCILE_COMPLETE_FIELDS = frozen(['type', 'brain', 'clientMessageId'])
+export const ERROR_FIELDS = frozen(['type', 'where', 'msg', 'reqId?', 'brain?', 'clientMessageId?'])
+export const PONG_FIELDS = frozen(['type'])
 
-export const SET_ASSISTANT_BRAIN_FIELDS = Object.freeze(['type', 'agentId'] as const)
-export const USER_FEEDBACK_FIELDS = Object.freeze(['type', 'text', 'ver'] as const)
+export const SET_ASSISTANT_BRAIN_FIELDS = frozen(['type', 'agentId'])
+export const USER_FEEDBACK_FIELDS = frozen(['type', 'text', 'ver'])
 /** The subscription travels twice, flat and nested, because clouds read one form or the other. */
-export const PUSH_SUBSCRIBE_FIELDS = Object.freeze(['type', 'endpoint', 'keys', 'subscription', 'device?'] as const)
-export const PUSH_UNSUBSCRIBE_FIELDS = Object.freeze(['type', 'endpoint'] as const)
+export const PUSH_SUBSCRIBE_FIELDS = frozen(['type', 'endpoint', 'keys', 'subscription', 'device?'])
+export const PUSH_UNSUBSCRIBE_FIELDS = frozen(['type', 'endpoint'])

@@ -1,23 +1,24 @@
 /** Managing the agents of a computer, and what a connector reports about that computer. */
 
 import { stripOptional } from '../field-pick'
+import { frozen } from '../frozen'
 
 /** The fields of every `set_computer_agent`, whatever its action. */
-export const SET_COMPUTER_AGENT_BASE = Object.freeze(['type', 'computerId', 'agentKind', 'action'] as const)
+export const SET_COMPUTER_AGENT_BASE = frozen(['type', 'computerId', 'agentKind', 'action'])
 /** What each action adds. No path travels with `recover`: the connector knows the folder by its handle. */
-export const SET_COMPUTER_AGENT_BY_ACTION = Object.freeze({
-  add: Object.freeze(['cwd?', 'name?', 'reqId?'] as const),
-  setcwd: Object.freeze(['cwd', 'instanceId?'] as const),
-  remove: Object.freeze(['instanceId?'] as const),
-  remove_wipe: Object.freeze(['instanceId?'] as const),
-  setperm: Object.freeze(['perm', 'instanceId?'] as const),
-  setlead: Object.freeze(['lead', 'instanceId'] as const),
-  recover: Object.freeze(['tombId', 'reqId?'] as const),
-  forget_removed: Object.freeze(['tombId'] as const),
-  login: Object.freeze(['mode?'] as const),
-  login_code: Object.freeze(['code'] as const),
+export const SET_COMPUTER_AGENT_BY_ACTION = frozen({
+  add: frozen(['cwd?', 'name?', 'reqId?']),
+  setcwd: frozen(['cwd', 'instanceId?']),
+  remove: frozen(['instanceId?']),
+  remove_wipe: frozen(['instanceId?']),
+  setperm: frozen(['perm', 'instanceId?']),
+  setlead: frozen(['lead', 'instanceId']),
+  recover: frozen(['tombId', 'reqId?']),
+  forget_removed: frozen(['tombId']),
+  login: frozen(['mode?']),
+  login_code: frozen(['code']),
 })
-export const SET_COMPUTER_AGENT_RESULT_FIELDS = Object.freeze([
+export const SET_COMPUTER_AGENT_RESULT_FIELDS = frozen([
   'type',
   'agentKind',
   'action',
@@ -30,25 +31,19 @@ export const SET_COMPUTER_AGENT_RESULT_FIELDS = Object.freeze([
   'computerId?',
   'url?',
   'userCode?',
-] as const)
-export const CONNECTOR_UPDATE_STATUS_FIELDS = Object.freeze([
-  'type',
-  'computerId',
-  'state',
-  'version',
-  'reason',
-] as const)
+])
+export const CONNECTOR_UPDATE_STATUS_FIELDS = frozen(['type', 'computerId', 'state', 'version', 'reason'])
 
-export const REMOVED_AGENT_FIELDS = Object.freeze(['tombId', 'kind', 'name', 'removedAt'] as const)
+export const REMOVED_AGENT_FIELDS = frozen(['tombId', 'kind', 'name', 'removedAt'])
 /** `maxItems` equals what a connector keeps on disk; with less, the rest could never be brought back. */
-export const REMOVED_AGENTS_LIMITS = Object.freeze({ maxItems: 100, tombIdLen: 16, kindMax: 32, nameMax: 40 })
+export const REMOVED_AGENTS_LIMITS = frozen({ maxItems: 100, tombIdLen: 16, kindMax: 32, nameMax: 40 })
 
-export const DESKTOP_UPDATE_FIELDS = Object.freeze(['app', 'pending', 'wait', 'waitedMin', 'lastError'] as const)
-export const DESKTOP_UPDATE_LIMITS = Object.freeze({ strMax: 32, waitedMinMax: 525_600 })
+export const DESKTOP_UPDATE_FIELDS = frozen(['app', 'pending', 'wait', 'waitedMin', 'lastError'])
+export const DESKTOP_UPDATE_LIMITS = frozen({ strMax: 32, waitedMinMax: 525_600 })
 
-export const OS_PERMS_FIELDS = Object.freeze(['mic', 'screen', 'accessibility'] as const)
+export const OS_PERMS_FIELDS = frozen(['mic', 'screen', 'accessibility'])
 /** The empty text means "could not be read", which is not "off". */
-export const OS_PERMS_VALUES = Object.freeze(['on', 'off', ''] as const)
+export const OS_PERMS_VALUES = frozen(['on', 'off', ''])
 
 const FNV_OFFSET_BASIS = 0x811c9dc5
 const SECOND_OFFSET_BASIS = 0x7fffffff

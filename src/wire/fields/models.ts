@@ -1,7 +1,9 @@
 /** An agent's models and commands, its token usage, compaction and progress. */
 
-export const SET_MODEL_FIELDS = Object.freeze(['type', 'brain', 'modelId'] as const)
-export const SET_MODEL_RESULT_FIELDS = Object.freeze([
+import { frozen } from '../frozen'
+
+export const SET_MODEL_FIELDS = frozen(['type', 'brain', 'modelId'])
+export const SET_MODEL_RESULT_FIELDS = frozen([
   'type',
   'brain',
   'modelId',
@@ -10,9 +12,9 @@ export const SET_MODEL_RESULT_FIELDS = Object.freeze([
   'actualModel?',
   'message?',
   'replyTo?',
-] as const)
-export const LIST_MODELS_FIELDS = Object.freeze(['type', 'agentId?', 'reqId?', 'refresh?'] as const)
-export const MODELS_FIELDS = Object.freeze([
+])
+export const LIST_MODELS_FIELDS = frozen(['type', 'agentId?', 'reqId?', 'refresh?'])
+export const MODELS_FIELDS = frozen([
   'type',
   'items',
   'source?',
@@ -21,18 +23,18 @@ export const MODELS_FIELDS = Object.freeze([
   'agentId?',
   'status?',
   'checkedAt?',
-] as const)
-export const MODELS_STATUS = Object.freeze(['fresh', 'failed', 'timeout', 'unsupported', 'offline', 'cached'] as const)
-export const MODEL_ITEM_FIELDS = Object.freeze(['id', 'name', 'available', 'configured', 'current?'] as const)
-export const REFRESH_MODELS_FIELDS = Object.freeze(['type', 'reqId'] as const)
+])
+export const MODELS_STATUS = frozen(['fresh', 'failed', 'timeout', 'unsupported', 'offline', 'cached'])
+export const MODEL_ITEM_FIELDS = frozen(['id', 'name', 'available', 'configured', 'current?'])
+export const REFRESH_MODELS_FIELDS = frozen(['type', 'reqId'])
 
-export const LIST_COMMANDS_FIELDS = Object.freeze(['type', 'brain?'] as const)
-export const LIST_SLASH_COMMANDS_FIELDS = Object.freeze(['type', 'agentId?'] as const)
-export const SLASH_COMMANDS_FIELDS = Object.freeze(['type', 'agentId?', 'items', 'source?', 'loading?'] as const)
-export const SLASH_ITEM_FIELDS = Object.freeze(['cmd', 'desc', 'argHint?', 'aliases?'] as const)
+export const LIST_COMMANDS_FIELDS = frozen(['type', 'brain?'])
+export const LIST_SLASH_COMMANDS_FIELDS = frozen(['type', 'agentId?'])
+export const SLASH_COMMANDS_FIELDS = frozen(['type', 'agentId?', 'items', 'source?', 'loading?'])
+export const SLASH_ITEM_FIELDS = frozen(['cmd', 'desc', 'argHint?', 'aliases?'])
 
 /** The connector's leg; the `usage` that reaches the app is another record and has no list. */
-export const USAGE_FIELDS = Object.freeze([
+export const USAGE_FIELDS = frozen([
   'type',
   'taskId',
   'usage',
@@ -40,19 +42,11 @@ export const USAGE_FIELDS = Object.freeze([
   'modelReason?',
   'actualEffort?',
   'actualEffortSource?',
-] as const)
-export const COMPACT_FIELDS = Object.freeze(['type', 'brain?'] as const)
-export const COMPACT_EVENT_FIELDS = Object.freeze([
-  'type',
-  'brain',
-  'phase',
-  'trigger',
-  'reason?',
-  'at?',
-  'agentId?',
-] as const)
+])
+export const COMPACT_FIELDS = frozen(['type', 'brain?'])
+export const COMPACT_EVENT_FIELDS = frozen(['type', 'brain', 'phase', 'trigger', 'reason?', 'at?', 'agentId?'])
 
-export const GOAL_PROGRESS_FIELDS = Object.freeze([
+export const GOAL_PROGRESS_FIELDS = frozen([
   'type',
   'taskId',
   'goalId',
@@ -63,17 +57,8 @@ export const GOAL_PROGRESS_FIELDS = Object.freeze([
   'pct',
   'status',
   'stopReason?',
-] as const)
-export const PROGRESS_EVENT_FIELDS = Object.freeze([
-  'type',
-  'taskId',
-  'agent',
-  'phase',
-  'pct',
-  'model',
-  'elapsed',
-  'status',
-] as const)
+])
+export const PROGRESS_EVENT_FIELDS = frozen(['type', 'taskId', 'agent', 'phase', 'pct', 'model', 'elapsed', 'status'])
 
 /** The connector's copy lacks `agentId` and `kind`. */
-export const AGENT_REJECTED_FIELDS = Object.freeze(['type', 'agentId?', 'kind?', 'reason', 'missing'] as const)
+export const AGENT_REJECTED_FIELDS = frozen(['type', 'agentId?', 'kind?', 'reason', 'missing'])

@@ -1,9 +1,10 @@
 /** Between the cloud and a connector: the hello, a task and its receipts, aborts, runtimes, the heartbeat. */
 
+import { frozen } from '../frozen'
 import type { RuntimeMeta } from '../types'
 
 /** The one frame list without `type`: it names what the cloud keeps of a hello. */
-export const AGENT_HELLO_FIELDS = Object.freeze([
+export const AGENT_HELLO_FIELDS = frozen([
   'name',
   'cwd',
   'agentKind',
@@ -42,9 +43,9 @@ export const AGENT_HELLO_FIELDS = Object.freeze([
   'idemComplete',
   'removedAgents',
   'desktopVisible',
-] as const)
+])
 
-export const TASK_FIELDS = Object.freeze([
+export const TASK_FIELDS = frozen([
   'type',
   'taskId',
   'text',
@@ -65,25 +66,19 @@ export const TASK_FIELDS = Object.freeze([
   'attemptId?',
   'liveChat?',
   'lang?',
-] as const)
-export const TASK_ACK_FIELDS = Object.freeze(['type', 'taskId', 'attemptId?'] as const)
-export const TASK_INPUT_FIELDS = Object.freeze(['type', 'taskId', 'uuid', 'text', 'files?'] as const)
-export const TASK_PROBE_FIELDS = Object.freeze(['type', 'requestId', 'taskId?'] as const)
+])
+export const TASK_ACK_FIELDS = frozen(['type', 'taskId', 'attemptId?'])
+export const TASK_INPUT_FIELDS = frozen(['type', 'taskId', 'uuid', 'text', 'files?'])
+export const TASK_PROBE_FIELDS = frozen(['type', 'requestId', 'taskId?'])
 
 /** No frame: it rides on `final` as `receipt`. */
-export const EXECUTION_RECEIPT_FIELDS = Object.freeze([
-  'attemptId',
-  'executed',
-  'effectClass?',
-  'receiptAt?',
-  'incarnation?',
-] as const)
+export const EXECUTION_RECEIPT_FIELDS = frozen(['attemptId', 'executed', 'effectClass?', 'receiptAt?', 'incarnation?'])
 /** Texts, not booleans: "unknown" is never reported as "false". */
-export const EXECUTION_RECEIPT_EXECUTED = Object.freeze(['true', 'false', 'unknown'] as const)
+export const EXECUTION_RECEIPT_EXECUTED = frozen(['true', 'false', 'unknown'])
 
-export const ABORT_FIELDS = Object.freeze(['type', 'taskId', 'origin'] as const)
+export const ABORT_FIELDS = frozen(['type', 'taskId', 'origin'])
 /** Stamped by whoever starts the abort, never guessed when the frame is sent. */
-export const ABORT_ORIGINS = Object.freeze([
+export const ABORT_ORIGINS = frozen([
   'user',
   'account-deleted',
   'server-shutdown',
@@ -93,29 +88,23 @@ export const ABORT_ORIGINS = Object.freeze([
   'orchestrator-preempt',
   'playback-dead',
   'unknown',
-] as const)
+])
 /** Only these end a task on the user's computer: when in doubt it keeps running. */
-export const ABORT_TERMINATION_ORIGINS = Object.freeze(['user', 'account-deleted', 'server-shutdown'] as const)
+export const ABORT_TERMINATION_ORIGINS = frozen(['user', 'account-deleted', 'server-shutdown'])
 
-export const START_TASK_RUNTIME_FIELDS = Object.freeze([
+export const START_TASK_RUNTIME_FIELDS = frozen([
   'type',
   'runtimeId',
   'agentKind?',
   'projectPath?',
   'model?',
   'reasoning?',
-] as const)
-export const STOP_TASK_RUNTIME_FIELDS = Object.freeze(['type', 'runtimeId'] as const)
-export const TASK_RUNTIME_STATUS_FIELDS = Object.freeze([
-  'type',
-  'runtimeId',
-  'state',
-  'agentKind?',
-  'reason?',
-] as const)
+])
+export const STOP_TASK_RUNTIME_FIELDS = frozen(['type', 'runtimeId'])
+export const TASK_RUNTIME_STATUS_FIELDS = frozen(['type', 'runtimeId', 'state', 'agentKind?', 'reason?'])
 
 /** Flat: lists travel as comma-joined text. */
-export const WORKER_HEARTBEAT_FIELDS = Object.freeze([
+export const WORKER_HEARTBEAT_FIELDS = frozen([
   'type',
   'computerId',
   'agentId',
@@ -135,14 +124,14 @@ export const WORKER_HEARTBEAT_FIELDS = Object.freeze([
   'helpersComplete?',
   'retiring?',
   'heldSessions?',
-] as const)
+])
 
-export const AGENT_NAME_FIELDS = Object.freeze(['type', 'agentKind', 'instanceId', 'name'] as const)
+export const AGENT_NAME_FIELDS = frozen(['type', 'agentKind', 'instanceId', 'name'])
 /** Without `agentKind` the whole computer disconnects. */
-export const STOP_FIELDS = Object.freeze(['type', 'agentKind', 'instanceId'] as const)
+export const STOP_FIELDS = frozen(['type', 'agentKind', 'instanceId'])
 
 /** A task without an envelope behaves as a command-line turn. */
-export const RUNTIME_META_DEFAULT = Object.freeze({ replyChannel: 'cli' })
+export const RUNTIME_META_DEFAULT = frozen({ replyChannel: 'cli' })
 
 /** The runtime envelope of a task over the default, as a new record. */
 export function runtimeMetaOf(

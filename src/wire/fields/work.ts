@@ -1,6 +1,8 @@
 /** An agent at work as the apps see it: tools, narration, background helpers, mail, questions, the end of a turn. */
 
-export const AGENT_TOOL_EVENT_FIELDS = Object.freeze([
+import { frozen } from '../frozen'
+
+export const AGENT_TOOL_EVENT_FIELDS = frozen([
   'type',
   'agentId',
   'seq',
@@ -14,10 +16,10 @@ export const AGENT_TOOL_EVENT_FIELDS = Object.freeze([
   'tokensIn?',
   'tokensOut?',
   'model?',
-] as const)
-export const TASK_LOG_FIELDS = Object.freeze(['type', 'agentId', 'seq', 'kind', 'text', 'at', 'turn?'] as const)
-export const NARRATION_DELTA_FIELDS = Object.freeze(['type', 'agentId', 'seq', 'text', 'done?', 'at'] as const)
-export const AGENT_DONE_FIELDS = Object.freeze([
+])
+export const TASK_LOG_FIELDS = frozen(['type', 'agentId', 'seq', 'kind', 'text', 'at', 'turn?'])
+export const NARRATION_DELTA_FIELDS = frozen(['type', 'agentId', 'seq', 'text', 'done?', 'at'])
+export const AGENT_DONE_FIELDS = frozen([
   'type',
   'agentId',
   'ok',
@@ -33,9 +35,9 @@ export const AGENT_DONE_FIELDS = Object.freeze([
   'incarnation?',
   'at?',
   'chat?',
-] as const)
+])
 
-export const AGENT_HELPER_FIELDS = Object.freeze([
+export const AGENT_HELPER_FIELDS = frozen([
   'type',
   'agentId',
   'hid',
@@ -51,52 +53,25 @@ export const AGENT_HELPER_FIELDS = Object.freeze([
   'lanes?',
   'lanesTotal?',
   'report?',
-] as const)
+])
 /** "unknown": no end signal arrived; the helper may or may not have finished. */
-export const AGENT_HELPER_STATES = Object.freeze([
-  'queued',
-  'running',
-  'done',
-  'failed',
-  'skipped',
-  'stopped',
-  'unknown',
-] as const)
-export const AGENT_HELPERS_SYNC_FIELDS = Object.freeze(['type', 'items', 'at'] as const)
+export const AGENT_HELPER_STATES = frozen(['queued', 'running', 'done', 'failed', 'skipped', 'stopped', 'unknown'])
+export const AGENT_HELPERS_SYNC_FIELDS = frozen(['type', 'items', 'at'])
 /** The sender trims to both, starting with the helpers that ended longest ago. */
 export const AGENT_HELPERS_SYNC_CAP = 60
 export const AGENT_HELPERS_SYNC_BYTES = 65_536
-export const AGENT_BG_DONE_FIELDS = Object.freeze([
-  'type',
-  'agentId',
-  'status',
-  'description?',
-  'summary?',
-  'at',
-] as const)
+export const AGENT_BG_DONE_FIELDS = frozen(['type', 'agentId', 'status', 'description?', 'summary?', 'at'])
 
-export const HELPER_STOP_FIELDS = Object.freeze(['type', 'agentId', 'hid'] as const)
-export const HELPER_STOP_CONN_FIELDS = Object.freeze(['type', 'hid'] as const)
-export const HELPER_STOP_RESULT_FIELDS = Object.freeze(['type', 'agentId', 'hid', 'status', 'reason?'] as const)
+export const HELPER_STOP_FIELDS = frozen(['type', 'agentId', 'hid'])
+export const HELPER_STOP_CONN_FIELDS = frozen(['type', 'hid'])
+export const HELPER_STOP_RESULT_FIELDS = frozen(['type', 'agentId', 'hid', 'status', 'reason?'])
 /** "rejected" is the cloud's own; the other four come from the connector. */
-export const HELPER_STOP_STATUS = Object.freeze(['stopped', 'ended', 'not_found', 'failed', 'rejected'] as const)
-export const HELPER_STOP_REJECT_REASONS = Object.freeze([
-  'bad_frame',
-  'rate_limited',
-  'offline',
-  'unsupported',
-] as const)
+export const HELPER_STOP_STATUS = frozen(['stopped', 'ended', 'not_found', 'failed', 'rejected'])
+export const HELPER_STOP_REJECT_REASONS = frozen(['bad_frame', 'rate_limited', 'offline', 'unsupported'])
 
-export const DISPATCH_TO_AGENT_FIELDS = Object.freeze([
-  'type',
-  'agentId?',
-  'task',
-  'capability?',
-  'computerId?',
-  'reqId?',
-] as const)
-export const DISPATCH_CANCEL_FIELDS = Object.freeze(['type', 'reqId'] as const)
-export const TASK_QUEUE_FIELDS = Object.freeze([
+export const DISPATCH_TO_AGENT_FIELDS = frozen(['type', 'agentId?', 'task', 'capability?', 'computerId?', 'reqId?'])
+export const DISPATCH_CANCEL_FIELDS = frozen(['type', 'reqId'])
+export const TASK_QUEUE_FIELDS = frozen([
   'type',
   'i',
   'total',
@@ -115,9 +90,9 @@ export const TASK_QUEUE_FIELDS = Object.freeze([
   'note?',
   'ahead?',
   'at',
-] as const)
+])
 
-export const AGENT_MESSAGE_FIELDS = Object.freeze([
+export const AGENT_MESSAGE_FIELDS = frozen([
   'type',
   'messageId',
   'from',
@@ -129,8 +104,8 @@ export const AGENT_MESSAGE_FIELDS = Object.freeze([
   'threadId?',
   'agentId?',
   'computerId?',
-] as const)
-export const AGENT_ACK_FIELDS = Object.freeze([
+])
+export const AGENT_ACK_FIELDS = frozen([
   'type',
   'messageId',
   'from',
@@ -141,8 +116,8 @@ export const AGENT_ACK_FIELDS = Object.freeze([
   'threadId?',
   'agentId?',
   'computerId?',
-] as const)
+])
 
-export const ULTRA_ASK_HUMAN_FIELDS = Object.freeze(['type', 'reqId', 'question', 'kind'] as const)
+export const ULTRA_ASK_HUMAN_FIELDS = frozen(['type', 'reqId', 'question', 'kind'])
 /** Only the boolean true allows. */
-export const ULTRA_HUMAN_DECISION_FIELDS = Object.freeze(['type', 'reqId', 'allow'] as const)
+export const ULTRA_HUMAN_DECISION_FIELDS = frozen(['type', 'reqId', 'allow'])
