@@ -1,0 +1,100 @@
+/**
+ * The router. The app has three places (list, chat, "Me") and no navigation history: where the user is stands in
+ * attributes of the body, which only this module writes and which style sheets and other blocks follow.
+ * It listens for the native surface from the moment it is loaded, since that may report before any `init…`.
+ */
+
+import { attempt } from '@/util/attempt'
+import { inNativeShell } from '@/util/native-shell'
+import { asRecord, asText } from '@/util/read'
+import { closestTo, setAttr } from './dom'
+import { initSwipeBack } from './swipe-back'
+
+export type Tab = 'chat' | 'me'
+
+export interface TabNavDeps {
+  /** Gets the raw thread id of a notification link. */
+  onThread(thread: string): void
+}
+
+/** What the native chat surface replaces. */
+const NATIVE_REPLACES = '#contacts, footer, #tabnav, #onboard'
+
+let deps: TabNavDeps | undefined
+
+addEventListener('uvra-native-interaction-ready', pruneNativeLegacyMobileSurfaces)
+
+export function initTabNav(record: TabNavDeps): void {
+  deps = record
+  document.addEventListener('click', followTap)
+  attempt('swipe-back', () => initSwipeBack({ onBack: goToList }))
+  goToList()
+  openFromNotification(location.href)
+  navigator.serviceWorker?.addEventListener('message', ({ data }) => {
+    const { type, url } = asRecord(data)
+    if (type === 'ew_open') openFromNotification(asText(url))
+  })
+}
+
+export function currentTab(): Tab {
+  return document.body.dataset.tab === 'me' ? 'me' : 'chat'
+}
+
+/** The chat tab comes back on the screen it was left on. */
+export function setTab(tab: string | undefined): void {
+  setAttr(document.body, 'data-tab', tab === 'me' ? 'me' : 'chat')
+  for (const button of document.querySelectorAll<HTMLElement>('.tabnav-btn')) {
+    const current = button.dataset.tab === currentTab()
+    button.classList.toggle('on', current)
+    button.setAttribute('aria-selected', String(current))
+  }
+}
+
+/** Home, where every back path ends. The active thread stays the active one. */
+export function goToList(): void {
+  showScreen('list')
+}
+
+/** Shows the active thread; whoever means another one switches to it first. */
+export function goToChat(): void {
+  showScreen('chat')
+}
+
+/** The thread that a notification link names, or "". */
+export function brainFromNotifyUrl(raw: string): string {
+  try {
+    return new URL(raw, 'https://uvra.invalid').searchParams.get('b') ?? ''
+  } catch {
+    return ''
+  }
+}
+
+/** Opens the conversation that the link names; false when it names none. */
+export function openFromNotification(raw: string): boolean {
+  const thread = brainFromNotifyUrl(raw)
+  if (!thread) return false
+  attempt('tabnav', () => deps?.onThread(thread))
+  goToChat()
+  return true
+}
+
+/** Inside a shell, once: takes out the parts of the page that the native surface draws itself. */
+export function pruneNativeLegacyMobileSurfaces(): boolean {
+  if (!inNativeShell() || document.body.dataset.nativeCosmosPruned) return false
+  goToList()
+  for (const replaced of document.querySelectorAll(NATIVE_REPLACES)) replaced.remove()
+  document.body.dataset.nativeCosmosPruned = '1'
+  return true
+}
+
+function showScreen(screen: 'list' | 'chat'): void {
+  setAttr(document.body, 'data-screen', screen)
+  setAttr(document.body, 'data-home-idle', screen === 'list' ? '1' : '')
+  setTab('chat')
+}
+
+function followTap(event: MouseEvent): void {
+  if (closestTo(event, '#backtolist, #metab-back-chat')) goToList()
+  const toTab = closestTo(event, '.tabnav-btn, [data-tab-target]')
+  if (toTab) setTab(toTab.dataset.tabTarget ?? toTab.dataset.tab)
+}
