@@ -175,6 +175,7 @@ export default {
     es: 'Ya restablecido',
     ar: 'تجدّد بالفعل',
   },
+  // Arabic picks the unit word by the number, so it takes {mu} and {hu}: number and unit together.
   'ring.reset.min': {
     zh: '{m} 分钟后重置',
     en: 'Resets in {m} min',

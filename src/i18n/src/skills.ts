@@ -1,0 +1,81 @@
+/** The composer's plus menu and the skill menu. */
+
+import type { Table } from '../table'
+
+export default {
+  'skills.more': {
+    zh: '更多操作',
+    en: 'More actions',
+    ko: '더 보기',
+    ru: 'Другие действия',
+    es: 'Más acciones',
+    ar: 'إجراءات أخرى',
+  },
+  'skills.file': {
+    zh: '添加文件',
+    en: 'Add files',
+    ko: '파일 추가',
+    ru: 'Добавить файлы',
+    es: 'Añadir archivos',
+    ar: 'إضافة ملفات',
+  },
+  'skills.use': {
+    zh: '使用技能',
+    en: 'Use a skill',
+    ko: '스킬 사용',
+    ru: 'Использовать навык',
+    es: 'Usar una habilidad',
+    ar: 'استخدام مهارة',
+  },
+  'skills.plugins': {
+    zh: '连接器和插件',
+    en: 'Connectors and plugins',
+    ko: '커넥터 및 플러그인',
+    ru: 'Коннекторы и плагины',
+    es: 'Conectores y complementos',
+    ar: 'الموصِّلات والإضافات',
+  },
+  'skills.search': {
+    zh: '搜索名称或描述',
+    en: 'Search names or descriptions',
+    ko: '이름이나 설명 검색',
+    ru: 'Поиск по названию или описанию',
+    es: 'Buscar por nombre o descripción',
+    ar: 'ابحث في الأسماء أو الأوصاف',
+  },
+  'skills.unavailable': {
+    zh: '这个助手的技能列表暂时还没有',
+    en: 'This assistant’s skill list is not available yet',
+    ko: '이 어시스턴트의 스킬 목록은 아직 볼 수 없어요',
+    ru: 'Список навыков этого ассистента пока недоступен',
+    es: 'La lista de habilidades de este asistente aún no está disponible',
+    ar: 'قائمة مهارات هذا المساعد غير متاحة بعد',
+  },
+  'skills.empty': {
+    zh: '这个助手还没有技能',
+    en: 'This assistant has no skills yet',
+    ko: '이 어시스턴트에는 아직 스킬이 없어요',
+    ru: 'У этого ассистента пока нет навыков',
+    es: 'Este asistente aún no tiene habilidades',
+    ar: 'لا مهارات لهذا المساعد بعد',
+  },
+  'skills.no_plugins': {
+    zh: '这个助手还没有连接器或插件',
+    en: 'This assistant has no connectors or plugins yet',
+    ko: '이 어시스턴트에는 아직 커넥터나 플러그인이 없어요',
+    ru: 'У этого ассистента пока нет коннекторов и плагинов',
+    es: 'Este asistente aún no tiene conectores ni complementos',
+    ar: 'لا موصِّلات أو إضافات لهذا المساعد بعد',
+  },
+  'skills.no_match': {
+    zh: '没有匹配项',
+    en: 'No matching items',
+    ko: '일치하는 항목 없음',
+    ru: 'Совпадений нет',
+    es: 'Sin coincidencias',
+    ar: 'لا عناصر مطابقة',
+  },
+  'skills.kind.skill': { zh: '技能', en: 'Skills', ko: '스킬', ru: 'Навыки', es: 'Habilidades', ar: 'المهارات' },
+  'skills.kind.command': { zh: '命令', en: 'Commands', ko: '명령', ru: 'Команды', es: 'Comandos', ar: 'الأوامر' },
+  'skills.kind.tool': { zh: '工具', en: 'Tools', ko: '도구', ru: 'Инструменты', es: 'Herramientas', ar: 'الأدوات' },
+} satisfies Table
