@@ -1,0 +1,144 @@
+/** The reply side of a conversation: which turns run, which lines wait, and what the header says meanwhile. */
+
+import { t } from '@/i18n'
+import type { MsgFate, Receipt } from '@/ui/msg-fate'
+import { toast } from '@/ui/notify'
+import { endThinking, onThinking, startThinking } from '@/ui/thinkline'
+import { isMasterId, sameThread } from '@/util/brain-id'
+import { armPending } from '@/util/pending'
+import type { ReplyBooks, ReplyMeta } from '@/util/reply-books'
+import { table } from '@/util/table'
+import { FRAME } from '@/wire/frames'
+import type { Down, FrameHandlers, ThreadId, TurnId } from '@/wire/types'
+import { renderHead, setStatus } from './head-status'
+import { contentFrames, initContent } from './reply-frames/content'
+import { activeBrain } from './thread'
+
+export interface ReplyFramesDeps {
+  MF: MsgFate
+  replyBooks: ReplyBooks
+  getAgentName(agentId: string): string
+  /** The header's resting text: empty outside a call. */
+  callStatusText(): string
+  setOrbState(state: '' | 'thinking' | 'reading'): void
+  SFX: { receive(): void }
+}
+
+/** A queued line's turn begins a moment after the one before it ended; only a longer silence means rest. */
+const SETTLE_MS = 1500
+const TOAST_MS = 4000
+
+let deps: ReplyFramesDeps
+
+export const frames: FrameHandlers = {
+  ...contentFrames,
+  [FRAME.REPLY_START]: onReplyStart,
+  [FRAME.REPLY_END]: onReplyEnd,
+  [FRAME.DOING]: onDoing,
+  [FRAME.TASK_LOG]: onTaskLog,
+  [FRAME.TURN_QUEUED]: onReceipt,
+  [FRAME.TURN_MERGED_INTO_RUNNING]: onReceipt,
+  [FRAME.TURN_INPUT_READ]: onReceipt,
+  [FRAME.TURN_INPUT_STOPPED]: onReceipt,
+  [FRAME.TURN_INPUT_UNCERTAIN]: onReceipt,
+}
+
+export function initReplyFrames(given: ReplyFramesDeps): void {
+  deps = given
+  initContent(given.SFX)
+}
+
+function onReplyStart({ brain, turn, replyTo }: Down<'reply_start'>): void {
+  const { replyingByBrain, replyMeta, queuedByBrain, replyToByTurn } = deps.replyBooks
+  const thread = brain || activeBrain
+  const now = Date.now()
+  const mark = isNumbered(turn) ? turn : `_${now}`
+  const turns = replyingByBrain[thread] ?? table()
+  turns[mark] = { replyTo, startedAt: now }
+  replyingByBrain[thread] = turns
+  replyMeta[thread] = newMeta()
+  if (queuedByBrain[thread]) queuedByBrain[thread]--
+  if (replyTo) {
+    replyToByTurn[mark] = replyTo
+    deps.MF.started(replyTo)
+  }
+
+  if (!isOpen(thread)) return
+  if (isMasterId(thread)) startThinking()
+  else {
+    setStatus(t('voicecall.thinking'))
+    deps.setOrbState('thinking')
+  }
+}
+
+function onReplyEnd({ brain, turn }: Down<'reply_end'>): void {
+  const { replyingByBrain, replyMeta, replyToByTurn } = deps.replyBooks
+  const thread = brain || activeBrain
+  deps.MF.ended(thread)
+  armPending(`settle:${thread}`, SETTLE_MS, () => settle(thread))
+  if (isMasterId(thread)) endThinking(isNumbered(turn) ? turn : true)
+
+  const turns = replyingByBrain[thread] ?? table()
+  for (const mark of isNumbered(turn) ? [turn] : Object.keys(turns)) {
+    delete turns[mark]
+    delete replyToByTurn[mark]
+  }
+  if (Object.keys(turns).length > 0) return
+  delete replyingByBrain[thread]
+  delete replyMeta[thread]
+  if (!isOpen(thread)) return
+  setStatus(deps.callStatusText())
+  deps.setOrbState('')
+}
+
+function settle(thread: ThreadId): void {
+  const { replyingByBrain, queuedByBrain } = deps.replyBooks
+  if (replyingByBrain[thread]) return
+  deps.MF.settle(thread)
+  if (!queuedByBrain[thread]) return
+  queuedByBrain[thread] = 0
+  renderHead()
+}
+
+function onReceipt(receipt: Receipt): void {
+  const { queuedByBrain, replyMeta } = deps.replyBooks
+  const thread = receipt.brain || activeBrain
+  const queued = receipt.type === FRAME.TURN_QUEUED
+  const { count, text } = deps.MF.frame(receipt, queuedByBrain[thread] ?? 0)
+  queuedByBrain[thread] = count
+  if (queued) replyMeta[thread] ??= newMeta()
+  if (text && isOpen(thread)) {
+    setStatus(text)
+    if (queued) toast(text, TOAST_MS)
+  }
+  renderHead()
+}
+
+function onDoing({ brain, text, agent, act }: Down<'doing'>): void {
+  const thread = brain || activeBrain
+  deps.replyBooks.replyMeta[thread] ??= newMeta()
+  if (!isOpen(thread)) return
+  const dispatch = agent && t('dispatch.to', { name: deps.getAgentName(agent) || t('list.mycomputer') })
+  setStatus(dispatch ? t('doing.with_agent', { text, dispatch }) : text)
+  if (act === 'reading') deps.setOrbState('reading')
+}
+
+/** Only the cloud assistant's thinking is shown, and only until its reply begins. */
+function onTaskLog({ agentId, kind, text, turn }: Down<'task_log'>): void {
+  if (agentId !== 'assistant' || kind !== 'thinking' || !isMasterId(activeBrain)) return
+  if (!deps.replyBooks.replyMeta[activeBrain]?.spoke) onThinking(text, turn)
+}
+
+function newMeta(): ReplyMeta {
+  const now = Date.now()
+  return { startedAt: now, lastAt: now, activity: '', spoke: false }
+}
+
+/** Only such a turn can be ended on its own; a `reply_end` without a number ends all of the thread's. */
+function isNumbered(turn: TurnId | undefined): boolean {
+  return /^\d+$/.test(String(turn))
+}
+
+function isOpen(thread: ThreadId): boolean {
+  return sameThread(thread, activeBrain)
+}

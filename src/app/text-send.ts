@@ -1,0 +1,96 @@
+/** One press of send: through the gates, then as an edit of a queued line, with attachments, or as a line of its own. */
+
+import { outboxClear, outboxInputAck } from '@/net/outbox'
+import {
+  composerText,
+  initComposer,
+  resetComposer,
+  returnToComposer,
+  setComposerText,
+  takeFromComposer,
+} from '@/ui/composer'
+import { peekQuote } from '@/ui/hist-tools'
+import { attemptAsync } from '@/util/attempt'
+import { watchIdentity } from '@/util/identity'
+import { FRAME } from '@/wire/frames'
+import type { FrameHandlers } from '@/wire/types'
+import { blockIfNoConsent, blockIfNotLoggedIn } from './account'
+import { blockIfSessionResetPending, type ClearDeps, initClear, onSessionReset } from './text-send/clear'
+import { initLine, type LineDeps, releaseLine, sendTextLine } from './text-send/line'
+import { registerTextOutbox } from './text-send/outbox-kind'
+import { forgetQueueOps, initQueueOps, onQueueOpResult, sendQueueEdit } from './text-send/queue-ops'
+import { uplinkBrain } from './thread'
+
+export { blockIfSessionResetPending, cancelPendingSessionResets, initNewSession } from './text-send/clear'
+export { sendTextLine, textSendPending } from './text-send/line'
+export { onQueueAction } from './text-send/queue-ops'
+
+export interface TextSendDeps extends LineDeps, ClearDeps {
+  ta: HTMLTextAreaElement
+  sendBtn: HTMLElement
+  /** True only while the menu has a row to choose. */
+  slashMenuOpen(): boolean
+  hasStaged(): boolean
+  /** Sends the tray under this caption; true when it went out. */
+  flushStaged(caption: string): Promise<boolean>
+}
+
+let deps: TextSendDeps
+
+export const frames: FrameHandlers = {
+  [FRAME.INPUT_ACK]: outboxInputAck,
+  [FRAME.QUEUE_OP_RESULT]: onQueueOpResult,
+  [FRAME.SESSION_RESET]: onSessionReset,
+}
+
+export function initTextSend(given: TextSendDeps): void {
+  deps = given
+  initLine(given)
+  initQueueOps(given)
+  initClear(given)
+  registerTextOutbox(given.MF)
+  initComposer({
+    ta: given.ta,
+    sendBtn: given.sendBtn,
+    onSend: () => void sendText(),
+    enterIsTaken: given.slashMenuOpen,
+  })
+}
+
+/** The composer keeps its text until the line is on its way, so a refusal loses nothing. */
+export async function sendText(): Promise<void> {
+  if (isGated(sendText)) return
+  const text = composerText().trim()
+  if (sendQueueEdit(text)) return
+  if (deps.hasStaged()) void sendWithAttachments()
+  else if (await sendTextLine(text, peekQuote() ?? undefined)) takeFromComposer(text)
+}
+
+/** To the cloud an ordinary line of the conversation. */
+export async function sendCompactLine(): Promise<void> {
+  if (!isGated(sendCompactLine) && (await sendTextLine('/compact'))) takeFromComposer('/compact')
+}
+
+/** Nothing that one person typed is sent by, or shown to, the next. */
+export function resetForIdentity(): void {
+  releaseLine()
+  forgetQueueOps()
+  resetComposer()
+  outboxClear()
+}
+
+/** `afterConsent` runs once the user has agreed. */
+function isGated(afterConsent: () => Promise<void>): boolean {
+  return (
+    blockIfNotLoggedIn() || blockIfNoConsent(() => void afterConsent()) || blockIfSessionResetPending(uplinkBrain())
+  )
+}
+
+async function sendWithAttachments(): Promise<void> {
+  const samePerson = watchIdentity()
+  const caption = composerText()
+  deps.SFX.sendText()
+  setComposerText('')
+  const sent = await attemptAsync('attachments', () => deps.flushStaged(caption.trim()))
+  if (!sent && samePerson()) returnToComposer(caption)
+}

@@ -1,0 +1,124 @@
+/**
+ * Clearing a conversation. It cannot be undone, so it never happens on hope: only the cloud's receipt deletes
+ * anything here, and until it comes nothing is sent into the thread that the reset could still wipe.
+ */
+
+import { t } from '@/i18n'
+import { wsSendConfirmed } from '@/net/ws'
+import { uiConfirm } from '@/ui/confirm'
+import { setError, toast } from '@/ui/notify'
+import { syncSendMode } from '@/ui/reply-stop'
+import { endThinking } from '@/ui/thinkline'
+import { isMasterId, sameThread } from '@/util/brain-id'
+import { brainNameOf } from '@/util/brain-name'
+import { watchIdentity } from '@/util/identity'
+import type { ReplyBooks } from '@/util/reply-books'
+import { within } from '@/util/wait'
+import { FRAME } from '@/wire/frames'
+import type { Down, ThreadId } from '@/wire/types'
+import { setStatus } from '../head-status'
+import { activeBrain, clearBrainData, HS, renderThread } from '../thread'
+import { newClientMessageId } from '../voice-send'
+
+export interface ClearDeps {
+  replyBooks: ReplyBooks
+  ensureSession(): void
+  /** True when the epoch was new, and the thread's local data is gone. */
+  applyServerResetEpoch(thread: ThreadId, epoch: number): boolean
+}
+
+interface PendingReset {
+  thread: ThreadId
+  settle(received: boolean): void
+}
+
+const RECEIPT_WAIT_MS = 4000
+/** The pause after each of the three tries. */
+const PAUSES_MS = [500, 1000, 0]
+const BLOCKED_ERROR_MS = 4000
+const FAILED_ERROR_MS = 6000
+const DONE_TOAST_MS = 2500
+
+let deps: ClearDeps
+/** By `clientMessageId`, which all tries of one clear share. */
+const pendingResets = new Map<string, PendingReset>()
+
+export function initClear(given: ClearDeps): void {
+  deps = given
+}
+
+export function initNewSession({ newSessBtn }: { newSessBtn: HTMLElement }): void {
+  newSessBtn.addEventListener('click', clearCurrentConversation)
+}
+
+/** The gate of every send: true, with the red line, while the thread's reset awaits its receipt. */
+export function blockIfSessionResetPending(thread: ThreadId): boolean {
+  const pending = isResetPending(thread)
+  if (pending) setError(t('err.not_connected_send'), BLOCKED_ERROR_MS)
+  return pending
+}
+
+/** The receipt of our own clear, or news of one made on another device. */
+export function onSessionReset({ brain, clientMessageId, resetEpoch }: Down<'session_reset'>): void {
+  const isNew = deps.applyServerResetEpoch(brain, resetEpoch)
+  // In this order: told first, the sync would record the epoch, and it would no longer look new.
+  if (isNew) HS.clearLine(brain, resetEpoch)
+  const ours = pendingResets.get(clientMessageId)
+  if (ours && sameThread(ours.thread, brain)) ours.settle(true)
+  else if (isNew && (!brain || sameThread(brain, activeBrain))) renderThread()
+}
+
+export function cancelPendingSessionResets(): void {
+  for (const { settle } of pendingResets.values()) settle(false)
+  pendingResets.clear()
+}
+
+function clearCurrentConversation(): void {
+  const thread = activeBrain
+  uiConfirm({
+    title: t('newsess.clear_title'),
+    body: t('newsess.clear_body', { name: brainNameOf(thread) }),
+    okLabel: t('newsess.clear_ok'),
+    danger: true,
+    onOk: () => void clearConversation(thread),
+  })
+}
+
+async function clearConversation(thread: ThreadId): Promise<void> {
+  const samePerson = watchIdentity()
+  const received = !isResetPending(thread) && (await resetWithReceipt(thread))
+  if (!samePerson()) return
+  if (received) forgetConversation(thread)
+  else setError(t('err.not_connected_send'), FAILED_ERROR_MS)
+}
+
+async function resetWithReceipt(thread: ThreadId): Promise<boolean> {
+  const id = newClientMessageId()
+  const receipt = new Promise<boolean>((settle) => pendingResets.set(id, { thread, settle }))
+  try {
+    for (const pauseMs of PAUSES_MS) {
+      if (!pendingResets.has(id)) break
+      deps.ensureSession()
+      const accepted = await wsSendConfirmed({ type: FRAME.NEW_SESSION, brain: thread, clientMessageId: id })
+      if (await within((accepted ? RECEIPT_WAIT_MS : 0) + pauseMs, receipt, false)) return true
+    }
+    return false
+  } finally {
+    pendingResets.delete(id)
+  }
+}
+
+function forgetConversation(thread: ThreadId): void {
+  const { replyingByBrain, replyMeta, queuedByBrain } = deps.replyBooks
+  clearBrainData(thread)
+  for (const book of [replyingByBrain, replyMeta, queuedByBrain]) delete book[thread]
+  if (isMasterId(thread)) endThinking()
+  if (sameThread(thread, activeBrain)) setStatus('')
+  syncSendMode()
+  renderThread()
+  toast(t('newsess.clear_done'), DONE_TOAST_MS)
+}
+
+function isResetPending(thread: ThreadId): boolean {
+  return [...pendingResets.values()].some((reset) => sameThread(reset.thread, thread))
+}

@@ -1,0 +1,105 @@
+/** One typed line: sent or parked first, and only then drawn and stored. */
+
+import { outboxAdd, outboxHasWaiting, outboxTrack } from '@/net/outbox'
+import { connect, deviceTz, getReadyState, getTransportOwner } from '@/net/ws'
+import { stamp, textBubble } from '@/ui/bubble'
+import { clearQuote, quoteBlock } from '@/ui/hist-tools'
+import type { MsgFate } from '@/ui/msg-fate'
+import { sendWaitEl } from '@/ui/send-wait'
+import { sameThread } from '@/util/brain-id'
+import type { HistEntry } from '@/util/hist-entry'
+import { watchIdentity } from '@/util/identity'
+import { FRAME } from '@/wire/frames'
+import type { QuoteRef, ThreadId, Up } from '@/wire/types'
+import { wsSendForCurrentIdentity } from '../account'
+import { activeBrain, pushHist, uplinkBrain } from '../thread'
+import { newClientMessageId, watchTextAck } from '../voice-send'
+
+export interface LineDeps {
+  MF: MsgFate
+  /** Says that a connection is wanted. */
+  ensureSession(): void
+  SFX: { sendText(): void }
+}
+
+export interface Line {
+  cmid: string
+  brain: ThreadId
+  text: string
+  quote?: QuoteRef
+}
+
+/** One line at a time: while this is set, further presses are ignored. */
+export let textSendPending = false
+let deps: LineDeps
+
+export function initLine(given: LineDeps): void {
+  deps = given
+}
+
+/** True when the line went out or waits in the outbox. The composer is the caller's business. */
+export async function sendTextLine(text: string, quote?: QuoteRef): Promise<boolean> {
+  if (!text || textSendPending) return false
+  deps.ensureSession()
+  const samePerson = watchIdentity()
+  const line = { cmid: newClientMessageId(), brain: uplinkBrain(), text, ...(quote && { quote }) }
+  const frame = textFrame(line, Date.now())
+  const parked = mustWait()
+  textSendPending = true
+  try {
+    const accepted = parked || (await wsSendForCurrentIdentity(frame))
+    if (!accepted || !samePerson()) return false
+    keep(line, frame, parked)
+    return true
+  } finally {
+    if (samePerson()) releaseLine()
+  }
+}
+
+export function releaseLine(): void {
+  textSendPending = false
+}
+
+export function textFrame({ cmid, brain, text, quote }: Line, createdAt: number): Up<'text'> {
+  return {
+    type: FRAME.TEXT,
+    text,
+    clientMessageId: cmid,
+    brain,
+    kind: 'text',
+    clientCreatedAt: createdAt,
+    tz: deviceTz(),
+    ...(quote && { quote }),
+  }
+}
+
+/** Also on an open socket, while earlier lines have yet to go out: nothing overtakes. */
+function mustWait(): boolean {
+  return getTransportOwner() === 'web' && (getReadyState() !== WebSocket.OPEN || outboxHasWaiting())
+}
+
+function keep(line: Line, frame: Up<'text'>, parked: boolean): void {
+  const { cmid, brain, text, quote } = line
+  deps.SFX.sendText()
+  if (quote) clearQuote()
+  deps.MF.track(cmid, sameThread(brain, activeBrain) ? draw(line, parked) : undefined, brain, text)
+
+  const entry: HistEntry = { r: 'me', kind: 'text', ...line, ...(parked && { wait: 1 }) }
+  pushHist(entry)
+  const record = { cmid, kind: 'text', brain, payload: frame, quote } as const
+  if (parked) {
+    outboxAdd(record)
+    if (getReadyState() !== WebSocket.OPEN) void connect()
+  } else {
+    outboxTrack(record)
+    watchTextAck(entry)
+  }
+}
+
+function draw({ text, quote }: Line, parked: boolean): HTMLElement {
+  const bubble = textBubble('me', text)
+  if (quote) bubble.prepend(quoteBlock(quote))
+  if (parked) bubble.append(sendWaitEl())
+  stamp('me', Date.now())
+  return bubble
+}

@@ -1,0 +1,59 @@
+/** What the outbox needs to know about typed lines: how one is resent, rebuilt, found landed or given up on. */
+
+import { outboxRegister } from '@/net/outbox'
+import { getTransportOwner, wsSend } from '@/net/ws'
+import type { MsgFate } from '@/ui/msg-fate'
+import type { HistEntry } from '@/util/hist-entry'
+import { histSeqOf } from '@/util/hist-merge'
+import { activeBrain, hist, renderThread, saveHist } from '../thread'
+import { textFrame } from './line'
+
+let redrawQueued = false
+
+export function registerTextOutbox(MF: MsgFate): void {
+  outboxRegister('text', {
+    send({ cmid, brain, payload }) {
+      if (!payload || getTransportOwner() !== 'web' || !wsSend(payload)) return false
+      const entry = entryOf(cmid)
+      // The ledger was emptied when the line dropped, and this message may yet be queued.
+      MF.track(cmid, undefined, brain, entry?.text ?? '')
+      if (entry) setMark(entry)
+      return true
+    },
+    stuck({ cmid }) {
+      const entry = entryOf(cmid)
+      if (entry && !isNumbered(entry)) setMark(entry, 'fail')
+    },
+    landed: ({ cmid }) => isNumbered(entryOf(cmid)),
+    rebuild: ({ cmid = '', brain = activeBrain, text = '', quote, ts }) =>
+      textFrame({ cmid, brain, text, quote }, ts ?? Date.now()),
+  })
+}
+
+function entryOf(cmid: string): HistEntry | undefined {
+  return hist.findLast((entry) => entry.r === 'me' && entry.cmid === cmid)
+}
+
+function isNumbered(entry?: HistEntry): boolean {
+  return entry !== undefined && histSeqOf(entry) > 0
+}
+
+/** An entry waits, has failed, or neither. */
+function setMark(entry: HistEntry, mark?: 'fail'): void {
+  if (!entry.wait && Boolean(entry.fail) === Boolean(mark)) return
+  delete entry.wait
+  delete entry.fail
+  if (mark) entry[mark] = 1
+  saveHist()
+  redrawSoon()
+}
+
+/** A resend of many lines redraws once. */
+function redrawSoon(): void {
+  if (redrawQueued) return
+  redrawQueued = true
+  queueMicrotask(() => {
+    redrawQueued = false
+    renderThread()
+  })
+}

@@ -1,0 +1,99 @@
+/** Recall, edit and send now on the line: the frame goes out, the answer is awaited, and no edited word is lost. */
+
+import { editInComposer, returnToComposer, takeFromComposer } from '@/ui/composer'
+import type { MsgFate, QueueAction, QueuedLine, QueueOpAnswer } from '@/ui/msg-fate'
+import { toast } from '@/ui/notify'
+import { sameThread } from '@/util/brain-id'
+import { watchIdentity } from '@/util/identity'
+import { armPending, clearPending } from '@/util/pending'
+import type { ReplyBooks } from '@/util/reply-books'
+import { FRAME } from '@/wire/frames'
+import type { Down, ThreadId, Up } from '@/wire/types'
+import { blockIfNotLoggedIn, wsSendForCurrentIdentity } from '../account'
+import { renderHead } from '../head-status'
+import { activeBrain } from '../thread'
+
+interface QueueOpsDeps {
+  MF: MsgFate
+  replyBooks: ReplyBooks
+}
+
+type QueueOp = QueueOpAnswer['op']
+
+const QUEUE_OP_WAIT_MS = 15_000
+const TOAST_MS = 4000
+
+let deps: QueueOpsDeps
+/** Line → the edited text that awaits its answer ("" for other operations). The ledger would forget it in a drop. */
+const awaited = new Map<string, string>()
+
+export function initQueueOps(given: QueueOpsDeps): void {
+  deps = given
+}
+
+/** A key under a queued line was pressed. False: nothing was sent. */
+export function onQueueAction(action: QueueAction, line: QueuedLine): boolean {
+  if (action === 'edit') editInComposer(line.text)
+  else if (action === 'cancel') takeFromComposer(line.text)
+  else if (blockIfNotLoggedIn()) return false
+  else void sendQueueOp(action, line)
+  return true
+}
+
+/** True when this press of send belongs to an open edit. */
+export function sendQueueEdit(text: string): boolean {
+  const line = deps.MF.editing()
+  if (!line || !text) return false
+  if (text === line.text.trim()) deps.MF.cancelEdit()
+  else {
+    deps.MF.sendingEdit(line.cmid, text)
+    void sendQueueOp('edit', { cmid: line.cmid, brain: line.brain, text })
+  }
+  takeFromComposer(text)
+  return true
+}
+
+export function onQueueOpResult(answer: Down<'queue_op_result'>): void {
+  const thread = answer.brain || activeBrain
+  const text = conclude(answer, thread)
+  if (text && sameThread(thread, activeBrain)) toast(text, TOAST_MS)
+}
+
+export function forgetQueueOps(): void {
+  for (const cmid of awaited.keys()) clearPending(waitKey(cmid))
+  awaited.clear()
+}
+
+async function sendQueueOp(op: QueueOp, line: QueuedLine): Promise<void> {
+  const { cmid, brain, text } = line
+  const samePerson = watchIdentity()
+  // Without a word: a refused frame has its red line already, and after silence it is open whether the cloud acted.
+  const giveUp = () => conclude({ op, cmid, ok: false }, brain)
+  awaited.set(cmid, op === 'edit' ? text : '')
+  armPending(waitKey(cmid), QUEUE_OP_WAIT_MS, giveUp)
+  const sent = await wsSendForCurrentIdentity(frameOf(op, line))
+  if (!sent && samePerson()) giveUp()
+}
+
+/** Gives what there is to tell the user. */
+function conclude(answer: QueueOpAnswer, thread: ThreadId): string {
+  const edited = awaited.get(answer.cmid)
+  awaited.delete(answer.cmid)
+  clearPending(waitKey(answer.cmid))
+  if (edited && answer.ok !== true) returnToComposer(edited)
+
+  const { queuedByBrain } = deps.replyBooks
+  const { count, text } = deps.MF.result(answer, queuedByBrain[thread] ?? 0)
+  queuedByBrain[thread] = count
+  renderHead()
+  return text
+}
+
+function frameOf(op: QueueOp, { cmid, brain, text }: QueuedLine): Up<`queue_${QueueOp}`> {
+  if (op === 'edit') return { type: FRAME.QUEUE_EDIT, brain, cmid, text }
+  return { type: op === 'recall' ? FRAME.QUEUE_RECALL : FRAME.QUEUE_NOW, brain, cmid }
+}
+
+function waitKey(cmid: string): string {
+  return `queue-op:${cmid}`
+}

@@ -1,0 +1,19 @@
+/** The message log and the delivery ledger. They come first: nearly every block draws into the log. */
+
+import { onQueueAction } from '@/app/text-send'
+import { activeBrain } from '@/app/thread'
+import { initAnnouncer, initBubble } from '@/ui/bubble'
+import { byId } from '@/ui/dom'
+import { initLinkOpen } from '@/ui/link-open'
+import { createMsgFate, type MsgFate } from '@/ui/msg-fate'
+import { sameThread } from '@/util/brain-id'
+
+export let MF: MsgFate
+
+export function wireTranscript(): void {
+  const logEl = byId('log')
+  initBubble(logEl)
+  initAnnouncer(byId('announcer'))
+  initLinkOpen(logEl)
+  MF = createMsgFate({ logEl, onScreen: (thread) => sameThread(thread, activeBrain), onAction: onQueueAction })
+}

@@ -1,0 +1,94 @@
+/** The message log: how bubbles, time stamps and the app's own notices land in it. Only a `.bubble` is a message. */
+
+import { t } from '@/i18n'
+import { fmtTime } from '@/util/format'
+import { countArrival, initScroll, mayTrim, pinInNextFrame } from './bubble/scroll'
+import { h } from './dom'
+import { renderMarkdown } from './mdrender'
+
+export { announce, initAnnouncer, silenceAnnouncer } from './bubble/announce'
+export {
+  backToBottom,
+  followBottom,
+  holdScroll,
+  mediaGrew,
+  onScrollState,
+  pinBottomSoon,
+  placeScroll,
+  type ScrollState,
+  scrollBottom,
+  scrollBottomIfPinned,
+  scrollState,
+} from './bubble/scroll'
+
+/** A message and its time stamp are two nodes. */
+const LOG_DOM_MAX = 300
+
+export let logEl: HTMLElement
+
+/** The text as written, for copy and quote: a drawn reply has lost its markers. */
+const rawTexts = new WeakMap<Element, string>()
+
+export function initBubble(log: HTMLElement): void {
+  logEl = log
+  initScroll(log)
+}
+
+/** An empty bubble at the end of the log. `side` is "me" or "cc", with any further classes behind it. */
+export function bubble(side: string): HTMLElement {
+  const el = h('div', { class: `bubble ${side}` })
+  // The eye tells the speakers apart by their side; a screen reader needs a word.
+  if (isOwn(side)) Object.assign(el, { role: 'group', ariaLabel: t('hist.quote_me') })
+  return landMessage(el, side)
+}
+
+/** Only the assistant's text is Markdown; what the user typed stays as typed. */
+export function textBubble(side: string, text = ''): HTMLElement {
+  const el = bubble(side)
+  rawTexts.set(el, text)
+  if (side === 'cc') renderMarkdown(text, el)
+  else el.textContent = text
+  return el
+}
+
+export function stamp(side: string, ts: number): HTMLElement {
+  return land(h('div', { class: `time ${side}`, 'data-ts': ts || 0 }, fmtTime(ts)), side)
+}
+
+export function isNoticeKind(kind: string | undefined): boolean {
+  return kind === 'notice'
+}
+
+/** A message of the app itself, not of the assistant. */
+export function appendNote({ text }: { text?: string }): HTMLElement {
+  const words = h('div', { class: 'app-note-t' })
+  renderMarkdown(text, words)
+  const tag = h('span', { class: 'app-note-tag' }, 'App')
+  return landMessage(h('div', { class: 'app-note', role: 'note' }, tag, words), 'cc')
+}
+
+export function rawTextOf(el: Element): string | undefined {
+  return rawTexts.get(el)
+}
+
+export function rememberRawText(el: Element, text = ''): void {
+  rawTexts.set(el, text)
+}
+
+function landMessage(el: HTMLElement, side: string): HTMLElement {
+  if (!isOwn(side)) countArrival()
+  return land(el, side)
+}
+
+function land(el: HTMLElement, side: string): HTMLElement {
+  logEl.append(el)
+  if (mayTrim()) {
+    for (let excess = logEl.childElementCount - LOG_DOM_MAX; excess > 0; excess--) logEl.firstElementChild?.remove()
+  }
+  pinInNextFrame(isOwn(side))
+  return el
+}
+
+function isOwn(side: string): boolean {
+  return /^me(\s|$)/.test(side)
+}

@@ -1,0 +1,206 @@
+/**
+ * When the log follows the newest content and when it leaves the reader alone. A reader at the bottom follows, one
+ * who scrolled away is not pulled down from the background, and the user's own actions go to the bottom.
+ */
+
+import { attempt } from '@/util/attempt'
+import { inNextFrame } from '../frame'
+
+export interface ScrollState {
+  /** The reader has left the bottom. */
+  up: boolean
+  /** … by more than one screen. */
+  far: boolean
+  /** Messages that landed while the reader was far. */
+  fresh: number
+}
+
+/** Room for touch momentum and rounding. */
+const NEAR_BOTTOM_PX = 48
+/** How long the glide of the back-to-bottom key may take. */
+const JUMP_MS = 900
+/** Pictures of a fresh redraw are still growing for this long. */
+const HOLD_MS = 2500
+const PIN_DELAYS_MS = [50, 150, 350, 700, 1200]
+
+let log: HTMLElement
+let up = false
+let far = false
+let fresh = 0
+let subscriber: ((state: ScrollState) => void) | undefined
+
+/** Where the log stood when we last looked or moved it. */
+let knownTop = 0
+let glidingUntil = 0
+let protectedUntil = 0
+/** Inside `holdScroll` or `placeScroll`: records land without moving, counting or trimming anything. */
+let stillRedraws = 0
+let pinWanted = false
+let delayedPins: number[] = []
+
+export function initScroll(logEl: HTMLElement): void {
+  log = logEl
+  log.addEventListener('scroll', onScroll, { passive: true })
+  // The keyboard or a growing composer changes the box without any scroll event.
+  new ResizeObserver(() => (up ? notePosition() : scrollBottom())).observe(log)
+}
+
+export function scrollState(): ScrollState {
+  return { up, far, fresh }
+}
+
+/** There is one subscriber; the next replaces it. */
+export function onScrollState(callback?: (state: ScrollState) => void): void {
+  subscriber = callback
+}
+
+/** Instant: a glide aims at an end that a redraw may move, and its scroll events would look like reading. */
+export function scrollBottom(): void {
+  moveTo(log.scrollHeight)
+  arriveAtBottom()
+}
+
+export function scrollBottomIfPinned(): void {
+  if (!up) scrollBottom()
+}
+
+export function followBottom(): void {
+  if (!far) scrollBottom()
+}
+
+export function mediaGrew(): void {
+  if (!up || Date.now() >= protectedUntil) followBottom()
+}
+
+/** For the user's own actions: goes to the bottom and stays there while late heights settle, or until they scroll. */
+export function pinBottomSoon(): void {
+  if (stillRedraws > 0) return
+  cancelPins()
+  scrollBottom()
+  pinInNextFrame(true)
+  delayedPins = PIN_DELAYS_MS.map((ms) => window.setTimeout(scrollBottom, ms))
+}
+
+/** The tap on the back-to-bottom key, the only movement that glides. */
+export function backToBottom(): void {
+  const calm = matchMedia('(prefers-reduced-motion: reduce)').matches || log.closest('.reduce-motion')
+  glidingUntil = Date.now() + JUMP_MS
+  log.scrollTo({ top: log.scrollHeight, behavior: calm ? 'instant' : 'smooth' })
+  arriveAtBottom()
+}
+
+/** Runs a background redraw without moving a reader who is up. */
+export function holdScroll(redraw: () => void): void {
+  if (!up) {
+    redraw()
+    return
+  }
+  const before = bubbleCount()
+  protectedUntil = Date.now() + HOLD_MS
+  try {
+    redrawInPlace(redraw)
+  } finally {
+    fresh += Math.max(0, bubbleCount() - before)
+    far ||= isFar()
+    tell()
+  }
+}
+
+/** Runs a redraw that moves nothing by itself; `place` then sets the position. A `jump` voids the waiting pins. */
+export function placeScroll(redraw: () => void, place?: () => void, jump = false): void {
+  redrawInPlace(redraw)
+  if (jump) cancelPins()
+  if (place) attempt('place', place)
+  knownTop = log.scrollTop
+  up = isAway()
+  if (up) protectedUntil = Date.now() + HOLD_MS
+  notePosition()
+}
+
+/** Taking rows away above someone who reads would make everything in view jump. */
+export function mayTrim(): boolean {
+  return stillRedraws === 0 && !far
+}
+
+export function countArrival(): void {
+  if (stillRedraws > 0 || !far) return
+  fresh++
+  tell()
+}
+
+/** However many records land in one frame, the log is measured once. */
+export function pinInNextFrame(own: boolean): void {
+  if (stillRedraws > 0 || (far && !own)) return
+  pinWanted = true
+  inNextFrame(framePin)
+}
+
+function framePin(): (() => void) | undefined {
+  if (!pinWanted) return undefined
+  pinWanted = false
+  return scrollBottom
+}
+
+function cancelPins(): void {
+  pinWanted = false
+  for (const timer of delayedPins) clearTimeout(timer)
+  delayedPins = []
+}
+
+function onScroll(): void {
+  const movedUp = log.scrollTop < knownTop
+  knownTop = log.scrollTop
+  // The echo of our own jump comes a frame late. Whatever landed since then has not made anyone a reader.
+  if (!up && !movedUp) return
+  up = isAway()
+  if (up && movedUp) cancelPins()
+  notePosition()
+}
+
+function redrawInPlace(redraw: () => void): void {
+  const top = log.scrollTop
+  stillRedraws++
+  try {
+    redraw()
+  } finally {
+    stillRedraws--
+    // Even writing the same position stops a finger's momentum on iPhones.
+    if (log.scrollTop !== top) moveTo(top)
+  }
+}
+
+function moveTo(top: number): void {
+  log.scrollTop = top
+  knownTop = log.scrollTop
+}
+
+function arriveAtBottom(): void {
+  up = false
+  notePosition()
+}
+
+function notePosition(): void {
+  far = up && isFar()
+  if (!up) fresh = 0
+  tell()
+}
+
+function tell(): void {
+  attempt('scroll', () => subscriber?.(scrollState()))
+}
+
+function isAway(): boolean {
+  return Date.now() >= glidingUntil && pxBelowView() > NEAR_BOTTOM_PX
+}
+
+function isFar(): boolean {
+  return log.clientHeight > 0 && pxBelowView() > log.clientHeight
+}
+
+function pxBelowView(): number {
+  return log.scrollHeight - log.scrollTop - log.clientHeight
+}
+
+function bubbleCount(): number {
+  return log.querySelectorAll(':scope > .bubble').length
+}

@@ -1,0 +1,46 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { editInComposer, initComposer, resetComposer, returnToComposer, takeFromComposer } from './composer'
+import { h } from './dom'
+
+const onSend = vi.fn()
+const enterIsTaken = vi.fn(() => false)
+const ta = h('textarea')
+initComposer({ ta, sendBtn: h('button'), onSend, enterIsTaken })
+
+beforeEach(() => {
+  vi.resetAllMocks()
+  resetComposer()
+})
+
+test.each([
+  [{}, false, 1],
+  [{ shiftKey: true }, false, 0],
+  [{ isComposing: true }, false, 0],
+  [{ keyCode: 229 }, false, 0],
+  [{ repeat: true }, false, 0],
+  [{}, true, 0],
+])('Enter with %j, menu open: %s, sends %i', (how, menuOpen, sends) => {
+  enterIsTaken.mockReturnValue(menuOpen)
+  ta.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', ...how }))
+  expect(onSend).toHaveBeenCalledTimes(sends)
+})
+
+test('what is typed during a send stays, and words that come back stand in front of it', () => {
+  ta.value = 'newer'
+  takeFromComposer('sent')
+  returnToComposer('refused')
+  expect(ta.value).toBe('refused\nnewer')
+})
+
+test('a draft waits while queued lines are edited, but not for the next person', () => {
+  ta.value = 'draft'
+  editInComposer('first')
+  editInComposer('second')
+  takeFromComposer('second')
+  expect(ta.value).toBe('draft')
+
+  editInComposer('first')
+  resetComposer()
+  takeFromComposer('')
+  expect(ta.value).toBe('')
+})

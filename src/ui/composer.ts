@@ -1,0 +1,77 @@
+/** The text field of the composer: it grows with its text, sends on Enter, and never loses what was typed into it. */
+
+import { isEnter } from './dom'
+
+export interface ComposerDeps {
+  ta: HTMLTextAreaElement
+  sendBtn: HTMLElement
+  onSend(): void
+  /** While a menu above the field has a row to choose, Enter is the menu's. */
+  enterIsTaken(): boolean
+}
+
+const HEIGHT_MAX_PX = 120
+
+let field: HTMLTextAreaElement
+/** The text of the queued line that is in the field to be edited, and the draft that made room for it. */
+let borrowed = ''
+let draftAside = ''
+
+export function initComposer({ ta, sendBtn, onSend, enterIsTaken }: ComposerDeps): void {
+  field = ta
+  sendBtn.addEventListener('click', onSend)
+  // The focus stays in the field, and with it a phone's keyboard.
+  sendBtn.addEventListener('mousedown', (press) => press.preventDefault())
+  ta.addEventListener('keydown', (key) => {
+    if (!isEnter(key) || key.shiftKey || enterIsTaken()) return
+    key.preventDefault()
+    if (!key.repeat) onSend()
+  })
+  // Where the style sheet can do it, no key press has to wait for a layout.
+  if (!CSS.supports('field-sizing', 'content')) ta.addEventListener('input', grow)
+}
+
+export function composerText(): string {
+  return field.value
+}
+
+/** Whoever listens to the field hears of it, as if it had been typed. */
+export function setComposerText(text: string): void {
+  field.value = text
+  field.dispatchEvent(new Event('input', { bubbles: true }))
+}
+
+/** Takes `text` out of the field, unless the user has changed it meanwhile. A draft that was set aside returns. */
+export function takeFromComposer(text: string): void {
+  if (field.value.trim() !== text.trim()) return
+  const draft = draftAside
+  borrowed = draftAside = ''
+  setComposerText(draft)
+}
+
+/** Gives back words that could not be sent, in front of whatever has been typed since. */
+export function returnToComposer(text: string): void {
+  setComposerText(onOwnLines(text, field.value))
+}
+
+/** Puts a queued line into the field to be edited. What was being typed waits until the field is free again. */
+export function editInComposer(text: string): void {
+  if (field.value.trim() !== borrowed) draftAside = onOwnLines(draftAside, field.value)
+  borrowed = text.trim()
+  setComposerText(text)
+  field.focus()
+}
+
+export function resetComposer(): void {
+  borrowed = draftAside = ''
+  setComposerText('')
+}
+
+function onOwnLines(...texts: string[]): string {
+  return texts.filter((text) => text.trim()).join('\n')
+}
+
+function grow(): void {
+  field.style.height = ''
+  if (field.value) field.style.height = `${Math.min(field.scrollHeight, HEIGHT_MAX_PX)}px`
+}

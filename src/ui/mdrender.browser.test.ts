@@ -1,0 +1,125 @@
+import { describe, expect, test, vi } from 'vitest'
+import { h } from './dom'
+import { renderMarkdown, spokenText } from './mdrender'
+
+function render(text: string): HTMLElement {
+  const container = h('div')
+  renderMarkdown(text, container)
+  return container
+}
+
+/** `p(a strong(b))`: the structure, with the classes' "md-" and the wrappers left out. */
+function outline(node: Node): string {
+  if (!(node instanceof HTMLElement)) return node.textContent ?? ''
+  const inside = Array.from(node.childNodes, outline).join('')
+  if (node.matches('.md, .md-tablewrap, table, thead, tbody, .md-codewrap, pre')) return inside
+  if (node.matches('button')) return ''
+  const name = node.matches('div, span') ? (node.className.split('md-').at(-1) ?? '') : node.localName
+  const detail = ['start', 'data-align', 'data-lang'].flatMap((attribute) => node.getAttribute(attribute) ?? [])
+  return `${[name, ...detail].join(':')}(${inside})`
+}
+
+test.each([
+  ['one\r\ntwo\n\nthree', 'p(one\rbr()two)p(three)'],
+  ['text\n---', 'p(textbr()---)'],
+  ['# a\n### b\n#### c\n#d', 'h1(a)h3(b)p(#### cbr()#d)'],
+  ['3. a\n9. b\n\n9. c', 'ol:3(li(a)li(b))ol:9(li(c))'],
+  ['- a\n  * b\n1. c\nrest', 'ul(li(a)li(b))ol:1(li(c))p(rest)'],
+  ['A | B\nplain', 'p(A | Bbr()plain)'],
+  ['A | B\n---', 'tr(th(A)th(B))'],
+  [
+    '|A|B|\n|:--:|--:|\n|1|\n1|2|3\nend',
+    'tr(th:center(A)th:right(B))tr(td:center(1)td:right())tr(td:center(1)td:right(2))p(end)',
+  ],
+  ['- a\n- b | c\n--|--', 'ul(li(a))tr(th(- b)th(c))'],
+  ['```js\n**a**\n  ```  \nb', 'code:js(**a**)p(b)'],
+  ['a\n```\n# never closed', 'p(a)code(# never closed)'],
+  ['```Diff\n--- a\n@@\n\n+b\n-c', 'code:Diff(df-file(--- a)\ndf-hunk(@@)\n()\ndf-add(+b)\ndf-del(-c))'],
+  ['```diff words\n+b', 'code:diff words(+b)'],
+  ['2 * 3 * 4, 1*2*3', 'p(2 * 3 * 4, 1em(2)3)'],
+  ['**open', 'p(**open)'],
+  ['**a *b* `c` https://x.example**', 'p(strong(a em(b) code(c) a(https://x.example)))'],
+  ['_a_ \\*b* `c', 'p(_a_ \\em(b) `c)'],
+  ['(see HTTP://x.example/a_b?).', 'p((see a(HTTP://x.example/a_b)?).)'],
+  [
+    '`https://x.example` ` https://x.example` `data:,x`',
+    'p(a(https://x.example) code( https://x.example) code(data:,x))',
+  ],
+])('%j', (text, drawn) => {
+  expect(outline(render(text))).toBe(drawn)
+})
+
+test('a screen reader gets the words without markers and keys', () => {
+  expect(spokenText(render('**Do**\n- a\n- b\n```\nls\n```')).split(/\s+/).join(' ').trim()).toBe('Do a b ls')
+})
+
+describe('hostile text', () => {
+  const PAYLOADS = [
+    '<script>alert(1)</script>',
+    '<img src=x onerror=alert(1)>',
+    '<svg/onload=alert(1)><iframe srcdoc="<script>alert(1)</script>">',
+    '<a href="javascript:alert(1)">x</a><style>*{}</style><base href=//evil.example>',
+    '[x](javascript:alert(1)) ![x](https://evil.example/pixel) <javascript:alert(1)>',
+    'javascript:alert(1)//https://x.example',
+    ' JaVaScRiPt:alert(1)',
+    'java\tscript:alert(1)',
+    '\u0001javascript://https://%0aalert(1)',
+    'data:text/html,<script>alert(1)</script>',
+    'vbscript:x file:///etc/passwd blob:https://x.example/1 //evil.example httpſ://x.example',
+    'https://x.example/"onmouseover="alert(1)',
+    "https://x.example/'><script>alert(1)</script>",
+    '&#106;avascript:alert(1) &lt;b&gt;',
+    '" onfocus="alert(1)" autofocus="',
+    '</code></pre><math><mtext></table><form id=log name=cookie>',
+    '__proto__ constructor \u0000 \ud800 \u202e',
+  ]
+  const PLACES = ['%', '`%`', '**%**', '*%*', '# %', '- %', '1. %', '```%\n%', '```diff\n+%', '%|%\n--|--\n%|%']
+  const TAGS = /^(a|br|button|code|div|em|li|ol|pre|span|strong|table|tbody|td|th|thead|tr|ul)$/
+  const ATTRIBUTES = /^(class|dir|href|target|rel|start|type|title|aria-label|data-align|data-lang)$/
+
+  test.each(PAYLOADS)('%j stays text wherever it stands', (payload) => {
+    for (const place of PLACES) {
+      for (const el of render(place.replaceAll('%', () => payload)).querySelectorAll('*')) {
+        expect(el.localName).toMatch(TAGS)
+        for (const name of el.getAttributeNames()) expect(name).toMatch(ATTRIBUTES)
+        if (!(el instanceof HTMLAnchorElement)) continue
+        expect(el.getAttribute('href')).toMatch(/^https?:\/\//i)
+        expect(el).toMatchObject({ rel: 'noopener noreferrer', textContent: el.getAttribute('href') })
+      }
+    }
+    expect(render(payload).textContent).toBe(payload)
+  })
+
+  // At this size a quadratic step takes minutes, far beyond the test's time limit.
+  const SIZE = 200_000
+  test.each([
+    ['blanks', `${' '.repeat(SIZE)}x`],
+    ['digits', '1'.repeat(SIZE)],
+    ['open italics', 'a* '.repeat(SIZE)],
+    ['closing signs', `http://${'.'.repeat(SIZE)}a${')'.repeat(SIZE)}`],
+    ['near addresses', 'http:/'.repeat(SIZE)],
+    ['a near alignment row', `a|b\n${'-- |  '.repeat(SIZE)}x`],
+    ['bars', '|\n'.repeat(SIZE / 4)],
+    ['a wide head over bare rows', `${'|'.repeat(5000)}\n--\n${'|\n'.repeat(2000)}`],
+  ])('%s cost no more than their length', (_name, text) => {
+    expect(render(text).querySelectorAll('*').length).toBeLessThan(SIZE)
+  })
+})
+
+test.each([
+  [true, 'Copied'],
+  [false, 'Copy'],
+])('the clipboard took the code: %s, the key says %j', async (taken, word) => {
+  vi.useFakeTimers()
+  const write = vi.spyOn(navigator.clipboard, 'writeText')
+  write.mockImplementation(() => (taken ? Promise.resolve() : Promise.reject(new Error('denied'))))
+  vi.spyOn(document, 'execCommand').mockReturnValue(false)
+  const key = render('```diff\n+a\n-b\n```').querySelector('button')
+
+  key?.click()
+  await vi.advanceTimersByTimeAsync(1499)
+  expect(write).toHaveBeenCalledWith('+a\n-b')
+  expect(key?.textContent).toBe(word)
+  await vi.advanceTimersByTimeAsync(1)
+  expect(key?.textContent).toBe('Copy')
+})

@@ -1,0 +1,39 @@
+/** Tables: a head row, a row of dashes that sets the alignments, and the body. */
+
+import { h } from '../dom'
+import { drawInline } from './inline'
+
+/** Short rows are filled up only this far: thousands of columns times thousands of bare rows would freeze the page. */
+const FILLED_COLUMNS_MAX = 24
+
+export function isTableStart(line: string, next = ''): boolean {
+  return line.includes('|') && cellsOf(next).every((cell) => /^:?-{2,}:?$/.test(cell))
+}
+
+export function tableBlock(head: string, alignmentRow: string, rows: string[]): HTMLElement {
+  const columns = cellsOf(head).length
+  const alignments = cellsOf(alignmentRow).map(alignmentOf)
+
+  function row(line: string, tag: 'th' | 'td'): HTMLElement {
+    const cells = cellsOf(line)
+    const count = Math.min(columns, Math.max(cells.length, FILLED_COLUMNS_MAX))
+    const tr = h('tr')
+    for (let i = 0; i < count; i++) tr.append(drawInline(cells[i] ?? '', h(tag, { 'data-align': alignments[i] })))
+    return tr
+  }
+
+  const body = h('tbody')
+  for (const line of rows) body.append(row(line, 'td'))
+  const table = h('table', { class: 'md-table' }, h('thead', null, row(head, 'th')), body)
+  return h('div', { class: 'md-tablewrap' }, table)
+}
+
+function cellsOf(line: string): string[] {
+  const inner = line.trim().replace(/^\||\|$/g, '')
+  return inner.split('|').map((cell) => cell.trim())
+}
+
+function alignmentOf(dashes: string): string | undefined {
+  if (dashes.endsWith(':')) return dashes.startsWith(':') ? 'center' : 'right'
+  return dashes.startsWith(':') ? 'left' : undefined
+}

@@ -1,0 +1,98 @@
+/** The ledger's entries, and how each keeps hold of its bubble through the redraws of the log. */
+
+import type { FateState } from '@/util/fate-step'
+import type { ThreadId } from '@/wire/types'
+import { ownText, paintFate, type QueueAction } from './marks'
+
+export interface FateEntry {
+  cmid: string
+  brain: ThreadId
+  /** By its text the bubble is found again. */
+  text: string
+  el?: HTMLElement
+  state: FateState
+  why: string
+  /** An action on this line awaits the cloud's answer. */
+  busy: boolean
+  /** The edited text that is on its way. */
+  pendingText: string
+  /** The order in which the line's own turn began; 0 when it is not running. */
+  started: number
+  /** The line whose turn took this one in. */
+  lead?: FateEntry
+}
+
+export interface Lines {
+  /** Oldest first. */
+  all(): FateEntry[]
+  get(cmid: string): FateEntry | undefined
+  getOrAdd(cmid: string): FateEntry
+  remove(entry: FateEntry): void
+  bind(entry: FateEntry, bubble: HTMLElement): void
+  /** Applies `change` and draws the entry, under its bubble if that can be found. */
+  update(entry: FateEntry, change?: Partial<FateEntry>): void
+}
+
+interface LinesDeps {
+  logEl: HTMLElement
+  onScreen(thread: ThreadId): boolean
+  onPress(entry: FateEntry, action: QueueAction): void
+}
+
+const ENTRIES_MAX = 40
+/** The cloud keeps no more of a line than this. */
+const KEPT_CHARS = 8000
+/** The states that are worth a search for the bubble. */
+const LIVE: readonly FateState[] = ['queued', 'editing', 'handed', 'read', 'uncertain', 'merged']
+
+export function createLines({ logEl, onScreen, onPress }: LinesDeps): Lines {
+  const entries = new Map<string, FateEntry>()
+
+  function getOrAdd(cmid: string): FateEntry {
+    const known = entries.get(cmid)
+    if (known) return known
+    const [oldest] = entries.keys()
+    if (oldest && entries.size >= ENTRIES_MAX) entries.delete(oldest)
+    const entry: FateEntry = { cmid, brain: '', text: '', state: '', why: '', busy: false, pendingText: '', started: 0 }
+    entries.set(cmid, entry)
+    return entry
+  }
+
+  function bind(entry: FateEntry, bubble: HTMLElement): void {
+    entry.el = bubble
+    bubble.dataset.mf = entry.cmid
+  }
+
+  function update(entry: FateEntry, change?: Partial<FateEntry>): void {
+    Object.assign(entry, change)
+    if (!entry.el?.isConnected) {
+      entry.el = undefined
+      const found = LIVE.includes(entry.state) && findBubble(entry)
+      if (found) bind(entry, found)
+    }
+    if (entry.el) paintFate(entry.el, entry, (action) => onPress(entry, action))
+  }
+
+  /** No mark is better than a mark under another line. */
+  function findBubble({ cmid, brain, text }: FateEntry): HTMLElement | undefined {
+    if (!text || !onScreen(brain)) return undefined
+    const bubbles = [...logEl.querySelectorAll<HTMLElement>('.bubble.me')]
+    return (
+      bubbles.find((bubble) => bubble.dataset.mf === cmid) ??
+      bubbles.findLast((bubble) => !bubble.dataset.mf && asKept(ownText(bubble)) === asKept(text))
+    )
+  }
+
+  return {
+    all: () => [...entries.values()],
+    get: (cmid) => entries.get(cmid),
+    getOrAdd,
+    remove: ({ cmid }) => entries.delete(cmid),
+    bind,
+    update,
+  }
+}
+
+function asKept(text: string): string {
+  return text.trim().slice(0, KEPT_CHARS).trim()
+}

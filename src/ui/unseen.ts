@@ -1,0 +1,102 @@
+/**
+ * Which threads hold a reply that the user has not seen; the chat list draws a dot for each.
+ * Loading this module reads the stored marks.
+ */
+
+import { local } from '@/net/storage'
+import { isMasterId } from '@/util/brain-id'
+import type { HistEntry } from '@/util/hist-entry'
+import { histSeqOf } from '@/util/hist-merge'
+import { asRecord } from '@/util/read'
+import { clearTable, table } from '@/util/table'
+import type { ThreadId } from '@/wire/types'
+
+interface Newest {
+  seq: number
+  ts: number
+}
+
+const UNSEEN_KEY = 'ew_unseen'
+const REPLY = 1
+/** Only the app's own notices are new: the list must not say that the assistant spoke. */
+const NOTICE_ONLY = 'n'
+
+const marks = table(asRecord(local.getJson(UNSEEN_KEY)))
+
+export function isUnseen(thread: ThreadId): boolean {
+  return Boolean(marks[unseenKey(thread)])
+}
+
+export function unseenNoticeOnly(thread: ThreadId): boolean {
+  return marks[unseenKey(thread)] === NOTICE_ONLY
+}
+
+/** True when the thread's row must change. A reply's mark is never lowered. */
+export function markUnseen(thread: ThreadId, noticeOnly = false): boolean {
+  const key = unseenKey(thread)
+  const wanted = noticeOnly ? NOTICE_ONLY : REPLY
+  if (marks[key] === REPLY || marks[key] === wanted) return false
+  marks[key] = wanted
+  local.setJson(UNSEEN_KEY, marks)
+  return true
+}
+
+/** True when there was a mark. */
+export function clearUnseen(thread: ThreadId): boolean {
+  if (!isUnseen(thread)) return false
+  delete marks[unseenKey(thread)]
+  local.setJson(UNSEEN_KEY, marks)
+  return true
+}
+
+export function resetUnseen(): void {
+  clearTable(marks)
+  local.remove(UNSEEN_KEY)
+}
+
+/**
+ * The threads to which a history pass brought something newer than all they had. Those whose only news are the app's
+ * notices are also added to `noticeOnly`. The first sync of an empty device marks nothing: every thread would light up.
+ */
+export function freshReplyThreads(
+  before: readonly HistEntry[],
+  landed: readonly HistEntry[],
+  threadOf: (entry: HistEntry) => ThreadId,
+  noticeOnly?: Set<ThreadId>,
+): ThreadId[] {
+  const news = landed.filter(isNews)
+  if (before.length === 0 || news.length === 0) return []
+  const keyOf = (entry: HistEntry) => unseenKey(threadOf(entry))
+  const newest = newestPerThread(before, keyOf)
+  const fresh = news.filter((entry) => isNewer(entry, newest.get(keyOf(entry))))
+  const threads = [...new Set(fresh.map(keyOf))]
+  const answered = new Set(fresh.filter((entry) => entry.kind !== 'notice').map(keyOf))
+  for (const thread of threads) if (!answered.has(thread)) noticeOnly?.add(thread)
+  return threads
+}
+
+function unseenKey(thread: ThreadId): string {
+  return !thread || isMasterId(thread) ? 'assistant' : thread
+}
+
+/** A finished reply, or a notice that reports how background work ended. */
+function isNews(entry: HistEntry): boolean {
+  if (entry.r !== 'cc' || entry.interim) return false
+  return entry.kind !== 'notice' || Boolean(entry.pushWhat || entry.proactive)
+}
+
+function newestPerThread(entries: readonly HistEntry[], keyOf: (entry: HistEntry) => string): Map<string, Newest> {
+  const newest = new Map<string, Newest>()
+  for (const entry of entries) {
+    const key = keyOf(entry)
+    const { seq = 0, ts = 0 } = newest.get(key) ?? {}
+    newest.set(key, { seq: Math.max(seq, histSeqOf(entry)), ts: Math.max(ts, entry.ts || 0) })
+  }
+  return newest
+}
+
+function isNewer(entry: HistEntry, newest?: Newest): boolean {
+  if (!newest) return true
+  const seq = histSeqOf(entry)
+  return seq > 0 && newest.seq > 0 ? seq > newest.seq : (entry.ts || 0) > newest.ts
+}
