@@ -1,0 +1,123 @@
+/**
+ * The two language choices. The display language belongs to this device; the spoken language belongs to the account,
+ * and the dashboard has the last word on it.
+ */
+
+import { DEFAULT_LANG, getCurLang, LANG_KEY, LANG_NAMES, type Lang, pickLang, RTL_LANGS, setCurLang } from '@/i18n'
+import { applyI18nDom } from '@/i18n/dom'
+import { local } from '@/net/storage'
+import { renderLangSlot } from '@/ui/lang-slot'
+import { toast } from '@/ui/notify'
+import { watchIdentity } from '@/util/identity'
+import { FRAME } from '@/wire/frames'
+import { wsSendForCurrentIdentity } from './account'
+import { onLangChange, runLangChange } from './on-lang'
+
+/** Says that the stored language was chosen by hand. */
+const MANUAL_KEY = 'ew_lang_manual'
+/** Stands while the cloud has not heard of that choice. */
+const UNSENT_KEY = 'ew_lang_unsent'
+
+let langPickerOpen = false
+let speechPickerOpen = false
+/** A language code; empty while the cloud detects the language by itself. */
+let speechPin = ''
+let choiceUnsent = false
+
+export function initLang(): void {
+  choiceUnsent = local.get(UNSENT_KEY) !== null
+  onLangChange(renderMasterBrain)
+}
+
+/** The stored choice, else the first language of the device that we have. A host may name its own as `__osLocale`. */
+export function pickInitialLang(): Lang {
+  const wishes: unknown[] = [
+    local.get(LANG_KEY),
+    Reflect.get(window, '__osLocale'),
+    ...navigator.languages,
+    navigator.language,
+  ]
+  return wishes.map(pickLang).find((lang) => lang !== '') ?? DEFAULT_LANG
+}
+
+/** Puts the whole page into that language. A code that we do not have applies the current language again. */
+export function applyLang(code: string): void {
+  const lang = pickLang(code) || getCurLang()
+  setCurLang(lang)
+  document.documentElement.lang = lang
+  document.documentElement.dir = RTL_LANGS.has(lang) ? 'rtl' : 'ltr'
+  applyI18nDom()
+  runLangChange()
+}
+
+/** Draws the language rows of the settings page, once that page has been built. */
+export function renderMasterBrain(): void {
+  const slot = document.getElementById('langslot')
+  if (!slot) return
+  renderLangSlot(
+    slot,
+    { value: getCurLang(), open: langPickerOpen, toggle: toggleLangPicker, choose: (lang) => void setLang(lang) },
+    { value: speechPin, open: speechPickerOpen, toggle: toggleSpeechPicker, choose: setSpeechLang },
+  )
+}
+
+export function noteSpeechPin(code: string): void {
+  if (code === speechPin) return
+  speechPin = code
+  renderMasterBrain()
+}
+
+/**
+ * Makes up for a choice made without a connection. The greeting of a new connection cannot: it names the language as
+ * automatic, and that never replaces an earlier choice.
+ */
+export function sendUnsentLang(): void {
+  if (choiceUnsent) void reportChoice({ quiet: true })
+}
+
+/** The device keeps its language, but one person's unsent choice must not become the next person's. */
+export function resetLangForIdentity(): void {
+  markUnsent(false)
+  langPickerOpen = false
+  renderMasterBrain()
+}
+
+function toggleLangPicker(): void {
+  langPickerOpen = !langPickerOpen
+  renderMasterBrain()
+}
+
+function toggleSpeechPicker(): void {
+  speechPickerOpen = !speechPickerOpen
+  renderMasterBrain()
+}
+
+async function setLang(lang: Lang): Promise<void> {
+  langPickerOpen = false
+  applyLang(lang)
+  local.set(LANG_KEY, lang)
+  local.set(MANUAL_KEY, '1')
+  if (await reportChoice({ quiet: false })) toast(LANG_NAMES[lang])
+}
+
+async function reportChoice(options: { quiet: boolean }): Promise<boolean> {
+  const samePerson = watchIdentity()
+  markUnsent(false)
+  const accepted = await wsSendForCurrentIdentity({ type: FRAME.SET_LANG, lang: getCurLang() }, options)
+  if (!accepted && samePerson()) markUnsent(true)
+  return accepted
+}
+
+function markUnsent(unsent: boolean): void {
+  choiceUnsent = unsent
+  if (unsent) local.set(UNSENT_KEY, '1')
+  else local.remove(UNSENT_KEY)
+}
+
+/** The choice shows at once; should the cloud not take it, the next dashboard puts the old one back. */
+function setSpeechLang(code: string): void {
+  speechPin = code
+  speechPickerOpen = false
+  renderMasterBrain()
+  void wsSendForCurrentIdentity({ type: FRAME.SET_SPEECH_LANG, lang: code || 'auto' })
+}

@@ -1,0 +1,12 @@
+/** The display language. Every block that writes texts of its own registers its redraw with `onLangChange`. */
+
+import { applyLang, initLang, sendUnsentLang } from '@/app/lang'
+import { onDash } from '@/app/on-dash'
+import { onLangLoaded } from '@/i18n'
+
+export function wireLang(): void {
+  initLang()
+  onLangLoaded(applyLang)
+  // A dashboard proves that a connection stands and that the cloud knows who we are.
+  onDash(sendUnsentLang)
+}
