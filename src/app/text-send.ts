@@ -71,6 +71,11 @@ export async function sendCompactLine(): Promise<void> {
   if (!isGated(sendCompactLine) && (await sendTextLine('/compact'))) takeFromComposer('/compact')
 }
 
+/** An old line once more, through the same gates but past the composer. True when it is on its way. */
+export async function sendTextAgain(text: string): Promise<boolean> {
+  return !isGated(async () => {}) && sendTextLine(text)
+}
+
 /** Nothing that one person typed is sent by, or shown to, the next. */
 export function resetForIdentity(): void {
   releaseLine()

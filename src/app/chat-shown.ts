@@ -1,0 +1,46 @@
+/**
+ * Behind the chat list the last thread stays current and its frames keep coming. This says when nobody sees them,
+ * so that nothing is drawn, fetched or played for an empty room, and when somebody looks again.
+ */
+
+import { userSpokeAt } from '@/net/resume'
+import { attempt } from '@/util/attempt'
+
+interface ChatShownDeps {
+  /** A call runs or is being started, on the page or natively. */
+  callUnderWay(): boolean
+}
+
+const hooks: (() => void)[] = []
+let deps: ChatShownDeps = { callUnderWay: () => false }
+let wasHidden = false
+let leftAt = 0
+
+export function initChatShown(given: ChatShownDeps): void {
+  deps = given
+}
+
+export function chatHidden(): boolean {
+  return document.body.dataset.screen === 'list'
+}
+
+/** Whether a spoken reply is only booked, not played. Whoever talks to the thread from the list still hears it. */
+export function voiceQuiet(): boolean {
+  return chatHidden() && !deps.callUnderWay() && userSpokeAt() <= leftAt
+}
+
+/** `hook` runs each time the chat comes back. The first one starts the watch. */
+export function onChatShown(hook: () => void): void {
+  if (hooks.length === 0) {
+    onScreenChange()
+    new MutationObserver(onScreenChange).observe(document.body, { attributeFilter: ['data-screen'] })
+  }
+  hooks.push(hook)
+}
+
+function onScreenChange(): void {
+  if (chatHidden() === wasHidden) return
+  wasHidden = !wasHidden
+  if (wasHidden) leftAt = Date.now()
+  else for (const hook of hooks) attempt('chat-shown', hook)
+}

@@ -1,0 +1,81 @@
+/** What follows from the choice of backend: the switch itself, the page's mode classes, and the pairing sheet's door. */
+
+import { type BackendConfig, getBackend, saveBackend } from '@/net/backend'
+import { forceReconnect, getReadyState } from '@/net/ws'
+import { withRoom } from '@/ui/lazy'
+import { watchIdentity } from '@/util/identity'
+import { activeBrain } from './thread'
+
+interface OnboardDeps {
+  /** Sets the wish for a connection. */
+  setActive(wanted: boolean): void
+  NVC: { owns(): boolean }
+  /** Ends a call without reconnecting; true once it is known to have ended. */
+  stopVoice(stayOffline: true): Promise<boolean>
+  /** The cloud assistant has said how deeply it can think. */
+  assistantDepthKnown(): boolean
+}
+
+let deps: OnboardDeps
+let closeSheet = () => {}
+
+export function initOnboard(given: OnboardDeps): void {
+  deps = given
+}
+
+/** The simple mode hides what only a local backend needs. */
+export function applyBackendMode(): void {
+  document.body.classList.toggle('mode-simple', getBackend()?.mode !== 'local')
+  updateRelayUi()
+}
+
+/** The two cases in which the simple mode shows the thinking depth after all. */
+export function updateRelayUi(): void {
+  const { classList } = document.body
+  classList.toggle('relay-brain', activeBrain.startsWith('agent:'))
+  classList.toggle('assist-depth', activeBrain === 'assistant' && deps.assistantDepthKnown())
+}
+
+/** Opens the pairing sheet, and a connection on which it can see the computer arrive. */
+export function showOnboarding(): void {
+  if (!getBackend()) saveBackend({ mode: 'cloud' })
+  deps.setActive(true)
+  if (getReadyState() > WebSocket.OPEN) forceReconnect({ resetAuth: true })
+  withRoom(import('./onboard/pairing-sheet'), (room) => {
+    closeSheet()
+    closeSheet = room.openPairingSheet()
+  })
+}
+
+export function closeOnboarding(): void {
+  closeSheet()
+}
+
+/** Switches between the service's models and an own key. False when nothing was saved; then no key may be sent. */
+export async function chooseBackend(choice: BackendConfig): Promise<boolean> {
+  if (isCurrent(choice) && getReadyState() === WebSocket.OPEN) {
+    closeSheet()
+    return true
+  }
+  const samePerson = watchIdentity()
+  if (deps.NVC.owns() && !(await deps.stopVoice(true))) return false
+  if (!samePerson()) return false
+
+  saveBackend(withSessionToken(choice))
+  closeSheet()
+  deps.setActive(true)
+  forceReconnect({ resetAuth: true })
+  return true
+}
+
+function isCurrent({ mode, provider, model }: BackendConfig): boolean {
+  const current = getBackend()
+  return current?.mode === mode && (mode !== 'byo' || (current.provider === provider && current.model === model))
+}
+
+/** The choice is made within one account; it must not fall back to an anonymous token. */
+function withSessionToken(choice: BackendConfig): BackendConfig {
+  const current = getBackend()
+  const bothInCloud = [current, choice].every((config) => config?.mode === 'cloud' || config?.mode === 'byo')
+  return bothInCloud && !choice.token ? { ...choice, token: current?.token } : choice
+}

@@ -1,0 +1,68 @@
+/**
+ * Gives every input its id, and finds out what became of it when the line changed under it: the first full history of
+ * each connection is the judge. So far only typed lines come this way.
+ */
+
+import { outboxAfterSnapshot, outboxHas, outboxNoteFrame } from '@/net/outbox'
+import type { HistEntry } from '@/util/hist-entry'
+import { histSeqOf } from '@/util/hist-merge'
+import { lostLines } from '@/util/lost-lines'
+import { randomChars } from '@/util/misc'
+import { serverSkew } from '@/util/server-clock'
+import type { DownFrame, WireEntry } from '@/wire/types'
+import { hist, renderThread, saveHistNow } from './thread'
+
+export { textAsServerKeeps } from '@/util/kept-text'
+export { markTextSendFailed, watchTextAck } from './voice-send/retry'
+
+/** How many connections the cloud has accepted since the page loaded. */
+export let connEpoch = 0
+/** The connection whose first full history has been taken. */
+export let snapshotEpoch = 0
+let connReadyAt = 0
+
+/** One id for the whole life of an input, through every retry. */
+export function newClientMessageId(): string {
+  // Pages that are not served securely have no UUIDs.
+  return `c_${crypto.randomUUID?.() ?? `${Date.now().toString(36)}_${randomChars(8)}`}`
+}
+
+/** The first look at every frame, before any handler. */
+export function noteVoiceAckFrame(frame: DownFrame): void {
+  outboxNoteFrame(frame)
+}
+
+export function bumpConnEpoch(): void {
+  connEpoch++
+  connReadyAt = Date.now()
+}
+
+export function setSnapshotEpoch(epoch: number): void {
+  snapshotEpoch = epoch
+}
+
+/** The outbox resends what it safely can; what it cannot, and the cloud lacks, gets the red mark. */
+export function judgeTextsAfterSnapshot(entries: readonly WireEntry[]): void {
+  const caredFor = outboxAfterSnapshot(entries)
+  const lost = lostLines(hist, { entries, readyAt: connReadyAt, skewMs: serverSkew() })
+  markFailed([...lost.filter(({ cmid = '' }) => !caredFor.has(cmid)), ...orphanedLines()])
+}
+
+/** A line whose outbox record is gone must stop promising that it will be sent. */
+export function markOrphanedLines(): void {
+  markFailed(orphanedLines())
+}
+
+function orphanedLines(): HistEntry[] {
+  return hist.filter((entry) => entry.wait && !histSeqOf(entry) && !outboxHas(entry.cmid ?? ''))
+}
+
+function markFailed(lines: HistEntry[]): void {
+  if (lines.length === 0) return
+  for (const line of lines) {
+    delete line.wait
+    line.fail = 1
+  }
+  saveHistNow()
+  renderThread()
+}

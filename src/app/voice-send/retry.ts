@@ -1,0 +1,57 @@
+/** A typed line that the cloud does not confirm: the test of the line, the red mark, and the tap that sends it again. */
+
+import { t } from '@/i18n'
+import { outboxRetry } from '@/net/outbox'
+import { probeAlive } from '@/net/ws'
+import { h } from '@/ui/dom'
+import { type HistEntry, trimmedText } from '@/util/hist-entry'
+import { isUnconfirmed } from '@/util/lost-lines'
+import { sendTextAgain, textSendPending } from '../text-send'
+import { hist, renderThread, saveHistNow } from '../thread'
+
+const TEXT_ACK_MS = 8000
+
+/** Marks nothing: a dead line is replaced, and the new one's first history decides. */
+export function watchTextAck(line: HistEntry): void {
+  setTimeout(() => {
+    if (isUnconfirmed(line) && !line.fail && hist.includes(line)) probeAlive()
+  }, TEXT_ACK_MS)
+}
+
+export function markTextSendFailed(bubble: HTMLElement, line: HistEntry): void {
+  const button = h(
+    'button',
+    { type: 'button', class: 'vsendfail-btn tsendfail-btn', onclick: () => void retryFailedText(line, button) },
+    t('voice.send_failed_retry'),
+  )
+  bubble.classList.add('vsendfail')
+  bubble.append(button)
+}
+
+async function retryFailedText(line: HistEntry, button: HTMLButtonElement): Promise<void> {
+  if (textSendPending) return
+  button.disabled = true
+  button.textContent = t('voice.resending')
+  if (line.cmid) retryTextSameId(line, line.cmid)
+  else await sendAnew(line)
+  button.disabled = false
+  button.textContent = t('voice.send_failed_retry')
+}
+
+/** Safe even when the first send did arrive: the cloud takes each id once. */
+function retryTextSameId(line: HistEntry, cmid: string): void {
+  const sent = outboxRetry(cmid, line)
+  delete line.fail
+  if (sent) watchTextAck(line)
+  else line.wait = 1
+  saveHistNow()
+  renderThread()
+}
+
+/** A line from before lines had ids is sent as a new one, and gives way to it. */
+async function sendAnew(line: HistEntry): Promise<void> {
+  if (!(await sendTextAgain(trimmedText(line))) || !hist.includes(line)) return
+  hist.splice(hist.indexOf(line), 1)
+  saveHistNow()
+  renderThread()
+}

@@ -1,0 +1,109 @@
+/**
+ * Media behind the service's sign-in. In a browser its cookie rides along and nothing needs doing. A shell's page has
+ * another origin, so there the bytes are fetched with the token. Credentials go only to the service's own origin, and
+ * the token only into a header.
+ */
+
+import { t } from '@/i18n'
+import { inNativeShell } from '@/util/native-shell'
+import { apiBase } from './backend'
+import type { MediaResult } from './media-fetch'
+
+export type { MediaResult }
+
+type MediaElement = HTMLImageElement | HTMLVideoElement
+
+/** About the media of one screen of history. */
+const MEMO_MAX = 48
+
+/** Address → object URL, oldest first, so that a redraw fetches nothing again. */
+const memo = new Map<string, string>()
+let mediaGeneration = 0
+
+/** Shows `url`, which has passed `safeRelayUrl`, in `el`. */
+export function setMediaSrc(el: MediaElement, url: string): void {
+  el.dataset.srcUrl = url
+  const src = needsBearer(url) ? memo.get(url) : url
+  if (src === undefined) void fetchInto(el, url)
+  else el.src = src
+}
+
+/** A file for a viewer. The caller gives the object URL back with `releaseDocUrl`. */
+export async function fetchMediaDoc(url: string): Promise<MediaResult> {
+  if (!url) return { err: true }
+  if (!sameOriginAsApi(url)) return { err: true, cross: true }
+  try {
+    const room = await import('./media-fetch')
+    return await room.fetchAsObjectUrl(url, needsBearer(url))
+  } catch {
+    return { err: true }
+  }
+}
+
+export function releaseDocUrl(url: string): void {
+  if (/^blob:/i.test(url)) URL.revokeObjectURL(url)
+}
+
+/** `fetch` for media: it answers and rejects alike. */
+export async function fetchMediaBytes(url: string, options?: RequestInit): Promise<Response> {
+  const signed = needsBearer(url) ? await (await import('./media-fetch')).fetchWithToken(url, options) : null
+  return signed ?? fetch(url, options)
+}
+
+/** No picture of one person is shown to the next, not even one that is still on its way. */
+export function clearMediaSrcCache(): void {
+  mediaGeneration++
+  memo.forEach(releaseDocUrl)
+  memo.clear()
+}
+
+export function sameOriginAsApi(url: string): boolean {
+  try {
+    return new URL(url, location.href).origin === new URL(apiBase(), location.href).origin
+  } catch {
+    return false
+  }
+}
+
+export function mediaAuthFetchActive(): boolean {
+  return inNativeShell()
+}
+
+function needsBearer(url: string): boolean {
+  return mediaAuthFetchActive() && /^https?:\/\//i.test(url) && sameOriginAsApi(url)
+}
+
+async function fetchInto(el: MediaElement, url: string): Promise<void> {
+  const generation = mediaGeneration
+  const result = await fetchMediaDoc(url)
+  if (generation !== mediaGeneration) {
+    if (result.ok) releaseDocUrl(result.src)
+  } else if (result.ok) el.src = remember(url, result.src)
+  else if (result.auth) el.replaceWith(signInPlaceholder())
+  // The element then fails in its own way, as it would in a browser.
+  else el.src = url
+}
+
+/** Returns the object URL to show: when two elements fetched the same file, they share the first. */
+function remember(url: string, src: string): string {
+  const first = memo.get(url)
+  if (first) {
+    releaseDocUrl(src)
+    return first
+  }
+  memo.set(url, src)
+  for (const [oldestUrl, oldestSrc] of memo) {
+    if (memo.size <= MEMO_MAX) break
+    memo.delete(oldestUrl)
+    releaseDocUrl(oldestSrc)
+  }
+  return src
+}
+
+/** A missing credential must not look like a missing file. */
+function signInPlaceholder(): HTMLElement {
+  const chip = document.createElement('span')
+  chip.className = 'filechip media-authwait'
+  chip.textContent = `🔒 ${t('media.relogin')}`
+  return chip
+}

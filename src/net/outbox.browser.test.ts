@@ -1,0 +1,186 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { openLine, tokenOf, useFakeLine } from '../../tests/support/fake-line'
+import { saveBackend } from './backend'
+import * as outbox from './outbox'
+import { entries, load, restoreRecordings } from './outbox/box'
+import { getRecording } from './outbox/recordings'
+import { setOnMessage } from './ws'
+
+const MINUTE_MS = 60_000
+
+let sent: string[] = []
+let refused = ''
+let mayLeave = true
+const stuck = vi.fn()
+const onGivenUp = vi.fn()
+
+useFakeLine()
+beforeEach(() => {
+  sent = []
+  refused = ''
+  mayLeave = true
+  vi.clearAllMocks()
+  setOnMessage((_, frame) => frame && outbox.outboxNoteFrame(frame))
+  outbox.initOutbox({ mayLeave: () => mayLeave, onGivenUp })
+  outbox.outboxRegister('text', {
+    send: ({ cmid }) => cmid !== refused && sent.push(cmid) > 0,
+    stuck: ({ cmid }) => stuck(cmid),
+    rebuild: ({ text = '' }) => ({ type: 'text', text }),
+  })
+  ack('some earlier line')
+})
+afterEach(outbox.outboxClear)
+
+const typed = (cmid: string) => ({ cmid, kind: 'text', payload: { type: 'text', text: cmid } }) as const
+const history = (...cmids: string[]) => cmids.map((cmid, seq) => ({ r: 'me', cmid, seq, ts: 1 }) as const)
+const held = () => [...entries.keys()]
+
+function ack(inputId: string): void {
+  outbox.outboxInputAck({ type: 'input_ack', inputId, brain: 'assistant' })
+}
+
+async function reconnect(...known: string[]): Promise<Set<string>> {
+  await openLine()
+  return outbox.outboxAfterSnapshot(history(...known))
+}
+
+function reload(): void {
+  entries.clear()
+  load()
+}
+
+test('what the new history lacks goes out again, oldest first, also after a reload', async () => {
+  await openLine()
+  for (const cmid of ['arrived', 'lost', 'held']) outbox.outboxTrack(typed(cmid))
+  outbox.outboxHold('held')
+  outbox.outboxAdd(typed('parked'))
+  outbox.outboxAdd({ ...typed('oldest'), ts: Date.now() - 1 })
+  reload()
+
+  expect(await reconnect('arrived')).toEqual(new Set(['arrived', 'oldest', 'lost', 'parked']))
+  expect(sent).toEqual(['oldest', 'lost', 'parked'])
+  for (const cmid of [...sent, 'held']) ack(cmid)
+  expect(localStorage.getItem('ew_outbox_v1')).toBeNull()
+})
+
+test('a line that went out between the opening and the first history is neither doubled nor given up', async () => {
+  const socket = await openLine()
+  outbox.outboxTrack(typed('early'))
+  expect(outbox.outboxAfterSnapshot([])).toEqual(new Set(['early']))
+  expect(sent).toEqual([])
+  socket.hangUp()
+  await reconnect()
+  expect(sent).toEqual(['early'])
+})
+
+test('nothing overtakes: not a new line, not a tap, not the lines behind a failed send', async () => {
+  await openLine()
+  outbox.outboxTrack(typed('1'))
+  expect(outbox.outboxHasWaiting()).toBe(false)
+
+  await openLine()
+  expect(outbox.outboxHasWaiting()).toBe(true)
+  outbox.outboxAdd(typed('2'))
+  expect(outbox.outboxRetry('3', { text: 'red', ts: Date.now() + 1 })).toBe(false)
+
+  refused = '2'
+  outbox.outboxAfterSnapshot([])
+  expect([sent, outbox.outboxHasWaiting()]).toEqual([['1'], true])
+  refused = ''
+  outbox.outboxRelease()
+  expect([sent, outbox.outboxHasWaiting()]).toEqual([['1', '2', '3'], false])
+})
+
+test('nothing leaves without login and consent, and all of it once they stand', async () => {
+  mayLeave = false
+  outbox.outboxAdd(typed('1'))
+  expect(await reconnect()).toEqual(new Set(['1']))
+  expect(outbox.outboxRetry('1')).toBe(false)
+  mayLeave = true
+  outbox.outboxRelease()
+  outbox.outboxRelease()
+  expect(sent).toEqual(['1'])
+})
+
+test('a cloud that confirms without acknowledging gets nothing twice unless the user taps', async () => {
+  const socket = await openLine()
+  outbox.outboxTrack(typed('answered'))
+  socket.say({ type: 'history', reconcile: true, entries: [null, ...history('answered')] })
+  outbox.outboxTrack(typed('doubtful'))
+
+  expect(await reconnect()).toEqual(new Set())
+  await vi.advanceTimersByTimeAsync(6 * MINUTE_MS)
+  expect([sent, stuck.mock.calls, outbox.outboxHasWaiting()]).toEqual([[], [], false])
+  await openLine()
+  expect(outbox.outboxRetry('doubtful')).toBe(true)
+})
+
+test.each([
+  ['its own account', tokenOf('ann'), tokenOf('ann', 'renewed'), ['1']],
+  ['another account', tokenOf('bob'), tokenOf('ann'), []],
+  ['the token that named nobody', 'opaque', 'opaque', ['1']],
+  ['another such token', 'opaque', 'other', []],
+])('a line meets a connection of %s', async (_, writtenUnder, connectedWith, expected) => {
+  saveBackend({ mode: 'cloud', token: writtenUnder })
+  outbox.outboxAdd(typed('1'))
+  expect(localStorage.getItem('ew_outbox_v1')).not.toContain(writtenUnder)
+  saveBackend({ mode: 'cloud', token: connectedWith })
+  await reconnect()
+  reload()
+  expect([sent, held()]).toEqual([expected, expected])
+})
+
+test('after five minutes a line is shown as not sent, once; after a day it is given up', async () => {
+  outbox.outboxAdd(typed('1'))
+  await vi.advanceTimersByTimeAsync(5 * MINUTE_MS - 1)
+  expect(stuck).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(5 * MINUTE_MS)
+  expect(stuck.mock.calls).toEqual([['1']])
+
+  vi.setSystemTime(Date.now() + 24 * 60 * MINUTE_MS)
+  await vi.advanceTimersByTimeAsync(MINUTE_MS)
+  expect(held()).toEqual([])
+  expect(onGivenUp).toHaveBeenCalledOnce()
+})
+
+test('when it is full, a sent line goes before one that never left', () => {
+  outbox.outboxAdd(typed('unsent'))
+  for (let n = 1; n <= 200; n++) outbox.outboxTrack(typed(`sent ${n}`))
+  expect(held().slice(0, 2)).toEqual(['unsent', 'sent 2'])
+  expect(onGivenUp).toHaveBeenCalledOnce()
+})
+
+test("a write keeps another tab's lines and drops rubbish", async () => {
+  const theirs = { ...typed('theirs'), uid: 'ann', ts: Date.now() }
+  const rubbish = [null, 7, { ...theirs, cmid: 'no frame', payload: 'x' }, { ...theirs, cmid: 'no time', ts: 'x' }]
+  localStorage.setItem('ew_outbox_v1', JSON.stringify({ owner: 'ann', entries: [...rubbish, theirs] }))
+  await openLine()
+  outbox.outboxTrack(typed('ours'))
+  ack('ours')
+  reload()
+  expect(held()).toEqual(['theirs'])
+})
+
+test('with full storage the page goes on from memory', async () => {
+  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new DOMException('full', 'QuotaExceededError')
+  })
+  outbox.outboxAdd(typed('1'))
+  await reconnect()
+  expect(sent).toEqual(['1'])
+})
+
+test('a recording survives a reload, unless it was too large to keep, and never a change of person', async () => {
+  vi.useRealTimers()
+  const pcm = Int16Array.of(1, -2, 3)
+  outbox.outboxAdd({ cmid: 'short', kind: 'voice', pcm })
+  outbox.outboxAdd({ cmid: 'endless', kind: 'voice', pcm: new Int16Array(10 * 1024 * 1024) })
+  await expect.poll(() => getRecording('short')).toEqual(pcm)
+
+  reload()
+  await restoreRecordings((_, samples) => ({ samples }))
+  expect([held(), outbox.outboxVoiceHandles()]).toEqual([['short'], [{ samples: pcm }]])
+
+  outbox.outboxClear()
+  await expect.poll(() => getRecording('short')).toBeNull()
+})

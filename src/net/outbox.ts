@@ -1,0 +1,268 @@
+/**
+ * Every input of the user, from the moment it is made until the cloud confirms it. It survives a dropped line and a
+ * reload, and goes out again in order and under the same id once a new connection has shown what the cloud already has.
+ * Loading this module reads one flag.
+ */
+
+import { attempt } from '@/util/attempt'
+import { recordsIn } from '@/util/read'
+import type { Down, DownFrame, WireEntry } from '@/wire/types'
+import * as box from './outbox/box'
+import type { Confirmation, InputKind, KindHandlers, NewInput, OutboxEntry, RememberedLine } from './outbox/entry'
+import { isExpired } from './outbox/shelf'
+import { local } from './storage'
+import { getTransportGeneration } from './ws'
+
+export type { KindHandlers, OutboxEntry, RememberedLine }
+
+interface OutboxDeps {
+  /** Whether login and consent stand. Asked silently; call `outboxRelease` when the answer turns to yes. */
+  mayLeave(): boolean
+  /** Entries were given up: too old, or too many. */
+  onGivenUp(): void
+}
+
+const DEDUPE_KEY = 'ew_outbox_dedupe'
+const STUCK_MS = 5 * 60_000
+const CHECK_MS = 30_000
+
+let deps: OutboxDeps = { mayLeave: () => true, onGivenUp() {} }
+let loaded = false
+/** The cloud acknowledges inputs by id, and so takes each only once. Without that a resend could be answered twice. */
+let dedupe = local.get(DEDUPE_KEY) === '1'
+/** The connections that said `ready` last, and whose first full history came last. */
+let readyConn = -1
+let snapshotConn = -1
+let checkTimer = 0
+
+export function initOutbox(given: OutboxDeps): void {
+  deps = given
+}
+
+/** The first registration loads what an earlier page left behind. */
+export function outboxRegister(kind: InputKind, handlers: KindHandlers): void {
+  box.kinds[kind] = handlers
+  if (!loaded) {
+    loaded = true
+    box.load()
+    startChecking()
+  }
+  if (handlers.restore) void box.restoreRecordings(handlers.restore).then(outboxRelease)
+}
+
+/** Parks an input. */
+export function outboxAdd(input: NewInput): OutboxEntry {
+  const entry = take(input)
+  box.save()
+  return entry
+}
+
+/** Keeps an input that the transport has just taken. */
+export function outboxTrack(input: NewInput): OutboxEntry {
+  const entry = take(input)
+  markSent(entry)
+  return entry
+}
+
+export function outboxSent(cmid: string): void {
+  const entry = outboxEntry(cmid)
+  if (entry) markSent(entry)
+}
+
+export function outboxHold(cmid: string): void {
+  setState(cmid, 'held')
+}
+
+export function outboxUnsent(cmid: string): void {
+  setState(cmid, 'unsent')
+}
+
+export function outboxHas(cmid: string): boolean {
+  return box.entries.has(cmid)
+}
+
+export function outboxEntry(cmid: string): OutboxEntry | null {
+  return box.entries.get(cmid) ?? null
+}
+
+/** The bubbles of waiting recordings, which a redraw has to put back. */
+export function outboxVoiceHandles(): object[] {
+  return inOrder().flatMap(({ h }) => h ?? [])
+}
+
+/** Nothing overtakes: while this is true a new input is parked behind the others, even on an open line. */
+export function outboxHasWaiting(): boolean {
+  return inOrder().some(isWaiting)
+}
+
+/** Sees every frame before its handler does. */
+export function outboxNoteFrame(frame: DownFrame): void {
+  if (frame.type === 'ready') onReady(frame)
+  else if (box.entries.size === 0) return
+  else if (frame.type === 'stt') confirmWithoutAck(frame.clientMessageId, 'stt')
+  else if (frame.type === 'history') for (const cmid of inputIdsIn(frame.entries)) confirmWithoutAck(cmid, 'hist')
+}
+
+export function outboxInputAck({ inputId }: Down<'input_ack'>): void {
+  setDedupe(true)
+  const entry = outboxEntry(inputId)
+  if (entry) box.confirm(entry, 'ack')
+}
+
+/**
+ * With a connection's first full history: crosses off what it holds and resends the rest.
+ * Returns the ids that are taken care of; the caller judges the others.
+ */
+export function outboxAfterSnapshot(history: readonly WireEntry[]): Set<string> {
+  const known = new Set(inputIdsIn(history))
+  const cared = new Set<string>()
+  for (const entry of inOrder()) {
+    if (known.has(entry.cmid)) box.confirm(entry, 'hist')
+    else if (hasLanded(entry)) box.confirm(entry, 'landed')
+    else if (isWaiting(entry)) entry.state = 'unsent'
+    else if (!isOnThisLine(entry)) continue
+    cared.add(entry.cmid)
+  }
+  snapshotConn = getTransportGeneration()
+  outboxRelease()
+  return cared
+}
+
+/** Sends what waits, oldest first, as far as it can go now. */
+export function outboxRelease(): void {
+  if (!snapshotTaken()) return
+  for (const entry of inOrder().filter(isWaiting)) if (!send(entry)) return
+}
+
+/** The user's tap. True when the input went out now; otherwise it waits its turn. */
+export function outboxRetry(cmid: string, line?: RememberedLine): boolean {
+  const entry = outboxEntry(cmid) ?? (line && rebuild(cmid, line))
+  if (!entry) return false
+  entry.stuck = false
+  const wouldOvertake = inOrder().some((other) => other.ts < entry.ts && isWaiting(other))
+  if (!wouldOvertake && send(entry)) return true
+  outboxUnsent(cmid)
+  return false
+}
+
+/** Nothing of one person is kept for the next. */
+export function outboxClear(): void {
+  box.clear()
+  stopChecking()
+}
+
+function take(input: NewInput): OutboxEntry {
+  const held = outboxEntry(input.cmid)
+  if (held) return held
+  const evicted = box.makeRoom()
+  const entry = box.add(input)
+  if (evicted) deps.onGivenUp()
+  startChecking()
+  return entry
+}
+
+function rebuild(cmid: string, line: RememberedLine): OutboxEntry | null {
+  const payload = box.kinds.text?.rebuild?.(line)
+  return payload ? take({ cmid, kind: 'text', payload, brain: line.brain, quote: line.quote, ts: line.ts }) : null
+}
+
+function send(entry: OutboxEntry): boolean {
+  if (!box.isOwners(entry) || !deps.mayLeave()) return false
+  if (!attempt('outbox', () => box.kinds[entry.kind]?.send?.(entry))) return false
+  outboxSent(entry.cmid)
+  return true
+}
+
+function markSent(entry: OutboxEntry): void {
+  entry.state = 'sent'
+  entry.sentConn = getTransportGeneration()
+  entry.tries++
+  entry.stuck = false
+  box.save()
+}
+
+function setState(cmid: string, state: OutboxEntry['state']): void {
+  const entry = outboxEntry(cmid)
+  if (!entry) return
+  entry.state = state
+  box.save()
+}
+
+/** Whether the entry will go out by itself. One that never can must not hold up the rest. */
+function isWaiting(entry: OutboxEntry): boolean {
+  if (snapshotTaken()) return entry.state === 'unsent' && box.isOwners(entry) && entry.kind in box.kinds
+  return entry.state === 'unsent' || (entry.state === 'sent' && dedupe && !isOnThisLine(entry))
+}
+
+/** Its acknowledgement is still due. */
+function isOnThisLine({ state, sentConn }: OutboxEntry): boolean {
+  return state === 'sent' && sentConn === getTransportGeneration()
+}
+
+function snapshotTaken(): boolean {
+  return snapshotConn === getTransportGeneration()
+}
+
+function hasLanded(entry: OutboxEntry): boolean {
+  return attempt('outbox', () => box.kinds[entry.kind]?.landed?.(entry)) === true
+}
+
+function onReady({ uid }: Down<'ready'>): void {
+  // A native call reconnects inside one generation of the transport; only its second `ready` tells.
+  if (readyConn === getTransportGeneration()) {
+    snapshotConn = -1
+    for (const entry of box.entries.values()) entry.sentConn = undefined
+  }
+  readyConn = getTransportGeneration()
+  if (uid) box.adoptOwner(uid)
+}
+
+function confirmWithoutAck(cmid: string | undefined, via: Confirmation): void {
+  const entry = outboxEntry(cmid ?? '')
+  if (!entry) return
+  // A cloud that acknowledges by id would have done so first.
+  if (isOnThisLine(entry)) setDedupe(false)
+  box.confirm(entry, via)
+}
+
+function setDedupe(on: boolean): void {
+  if (on !== dedupe) local.set(DEDUPE_KEY, on ? '1' : '0')
+  dedupe = on
+}
+
+function startChecking(): void {
+  if (box.entries.size > 0) checkTimer ||= window.setInterval(check, CHECK_MS)
+}
+
+function stopChecking(): void {
+  clearInterval(checkTimer)
+  checkTimer = 0
+}
+
+function check(): void {
+  const expired = inOrder().filter(isExpired)
+  expired.forEach(box.remove)
+  for (const entry of inOrder()) {
+    if (hasLanded(entry)) box.confirm(entry, 'landed')
+    else if (isOverdue(entry)) {
+      entry.stuck = true
+      attempt('outbox', () => box.kinds[entry.kind]?.stuck?.(entry))
+    }
+  }
+  box.save()
+  if (expired.length > 0) deps.onGivenUp()
+  if (box.entries.size === 0) stopChecking()
+}
+
+/** A cloud that does not acknowledge may well have what was sent; then the next history decides, not the clock. */
+function isOverdue({ state, stuck, ts }: OutboxEntry): boolean {
+  return !stuck && Date.now() - ts >= STUCK_MS && (state === 'unsent' || (state === 'sent' && dedupe))
+}
+
+function inOrder(): OutboxEntry[] {
+  return [...box.entries.values()].sort((a, b) => a.ts - b.ts)
+}
+
+function inputIdsIn(history: readonly WireEntry[]): string[] {
+  return recordsIn(history).flatMap(({ r, cmid }) => (r === 'me' && cmid ? cmid : []))
+}

@@ -1,0 +1,137 @@
+/** The entries and their owner: how an input gets in, and the ways out. Every change is written through. */
+
+import { attempt, attemptAsync } from '@/util/attempt'
+import { hashOf } from '@/util/marks'
+import { tokenIdentity } from '@/util/token-identity'
+import { backendToken } from '../backend'
+import type { Confirmation, InputKind, KindHandlers, NewInput, OutboxEntry } from './entry'
+import { clearShelf, putOnShelf, takeFromShelf } from './shelf'
+
+const MAX_ENTRIES = 200
+/** About ten minutes of speech; what is beyond lives only as long as the page. */
+const AUDIO_CAP_BYTES = 20 * 1024 * 1024
+
+/** By id, in the order of adding. */
+export const entries = new Map<string, OutboxEntry>()
+export const kinds: Partial<Record<InputKind, KindHandlers>> = {}
+
+/** The account of the latest connection. */
+let owner = ''
+
+export function load(): void {
+  const shelf = takeFromShelf()
+  owner ||= shelf.owner
+  for (const entry of shelf.entries) if (!entries.has(entry.cmid)) entries.set(entry.cmid, entry)
+}
+
+export function save(): void {
+  putOnShelf(owner, person(), [...entries.values()])
+}
+
+export function add({ cmid, kind, brain = '', payload = null, quote = null, ts, ...voice }: NewInput): OutboxEntry {
+  const entry: OutboxEntry = {
+    cmid,
+    uid: person(),
+    tok: fingerprint(),
+    kind,
+    brain,
+    payload,
+    quote,
+    ts: ts || Date.now(),
+    state: 'unsent',
+    tries: 0,
+    stuck: false,
+    samples: voice.pcm?.length ?? 0,
+    ...voice,
+  }
+  entries.set(cmid, entry)
+  storeRecording(entry)
+  return entry
+}
+
+/** Makes room for one more; what was sent has the better chance of having arrived. True when an entry had to go. */
+export function makeRoom(): boolean {
+  if (entries.size < MAX_ENTRIES) return false
+  const all = [...entries.values()]
+  const oldest = all.find(({ state }) => state === 'sent') ?? all[0]
+  if (oldest) remove(oldest)
+  return true
+}
+
+export function remove({ cmid, kind }: OutboxEntry): void {
+  entries.delete(cmid)
+  if (kind === 'voice') void withRecordings((room) => room.deleteRecording(cmid))
+}
+
+export function confirm(entry: OutboxEntry, via: Confirmation): void {
+  remove(entry)
+  save()
+  attempt('outbox', () => kinds[entry.kind]?.delivered?.(entry, via))
+}
+
+export function clear(): void {
+  entries.clear()
+  owner = ''
+  clearShelf()
+}
+
+/** One person's words never go out under another's name. */
+export function isOwners({ uid }: OutboxEntry): boolean {
+  return uid !== '' && uid === owner
+}
+
+/** A connection has said whose it is. */
+export function adoptOwner(uid: string): void {
+  const sameOwner = !owner || owner === uid
+  owner = uid
+  for (const entry of entries.values()) {
+    if (!entry.uid && entry.tok && entry.tok === fingerprint()) entry.uid = uid
+    if (!sameOwner || entry.uid !== uid) remove(entry)
+  }
+  save()
+}
+
+/** Gives the recordings that a reload left behind their sound and their bubble again. */
+export function restoreRecordings(restore: NonNullable<KindHandlers['restore']>): Promise<unknown> {
+  const bare = [...entries.values()].filter(({ kind, h }) => kind === 'voice' && !h)
+  return withRecordings(async (room) => {
+    for (const entry of bare) {
+      const pcm = await room.getRecording(entry.cmid)
+      if (!entries.has(entry.cmid)) continue
+      if (pcm) Object.assign(entry, { pcm, stored: true, h: attempt('outbox', () => restore(entry, pcm)) })
+      else remove(entry)
+    }
+    save()
+  })
+}
+
+function storeRecording(entry: OutboxEntry): void {
+  const { cmid, pcm } = entry
+  if (!pcm) return
+  let bytes = pcm.byteLength
+  for (const other of entries.values()) if (other.stored) bytes += other.samples * pcm.BYTES_PER_ELEMENT
+  if (bytes > AUDIO_CAP_BYTES) return
+
+  entry.stored = true
+  void withRecordings(async (room) => {
+    if (entries.has(cmid)) await room.putRecording(cmid, pcm)
+    return true
+  }).then((stored = false) => {
+    entry.stored = stored
+  })
+}
+
+function withRecordings<Result>(
+  use: (room: typeof import('./recordings')) => Promise<Result>,
+): Promise<Result | undefined> {
+  return attemptAsync('outbox', () => import('./recordings').then(use))
+}
+
+function person(): string {
+  return tokenIdentity(backendToken()) || owner
+}
+
+function fingerprint(): string {
+  const token = backendToken()
+  return token && `${hashOf(token)}:${token.length}`
+}

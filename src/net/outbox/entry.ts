@@ -1,0 +1,70 @@
+/** An input that the cloud has not confirmed yet, and what each kind of input does for the outbox. */
+
+import type { QuoteRef, ThreadId, Up } from '@/wire/types'
+
+export type InputKind = 'text' | 'voice'
+
+/** What survives a reload. */
+export interface StoredEntry {
+  /** The input's `clientMessageId`. The cloud takes each only once, so a resend is never answered twice. */
+  cmid: string
+  /** Whose words these are; "" when nobody knew yet. */
+  uid: string
+  /** A fingerprint of the token at the time, which vouches for an entry without `uid`. */
+  tok: string
+  kind: InputKind
+  brain: ThreadId
+  /** A typed line's whole frame. */
+  payload: Up<'text'> | null
+  quote: QuoteRef | null
+  ts: number
+  /** "held": it failed on an open line, and only the user's tap sends it again. */
+  state: 'unsent' | 'sent' | 'held'
+  tries: number
+  /** It has been shown as not sent. */
+  stuck: boolean
+  /** The length of a recording. */
+  samples: number
+  groupId?: string
+}
+
+export interface OutboxEntry extends StoredEntry {
+  /** The connection on which it last went out; none when that was not in this page's life. */
+  sentConn?: number
+  /** A recording: mono, 16 kHz. */
+  pcm?: Int16Array
+  /** The recording's bubble. */
+  h?: object
+  /** The recording is in the database. */
+  stored?: boolean
+}
+
+export type NewInput = Pick<OutboxEntry, 'cmid' | 'kind'> &
+  Partial<Pick<OutboxEntry, 'brain' | 'payload' | 'quote' | 'ts' | 'pcm' | 'h' | 'groupId'>>
+
+/** A typed line as the local history remembers it. */
+export interface RememberedLine {
+  cmid?: string
+  text?: string
+  brain?: ThreadId
+  ts?: number
+  quote?: QuoteRef
+}
+
+/** The sign by which an input was confirmed. */
+export type Confirmation = 'ack' | 'stt' | 'hist' | 'landed'
+
+/** The outbox decides when; the kind decides how. */
+export interface KindHandlers {
+  /** Hands the input to the transport again, under the same id; true only when that worked. */
+  send?(entry: OutboxEntry): boolean
+  /** Shows it as not sent, with a tap to resend. */
+  stuck?(entry: OutboxEntry): void
+  /** Whether the local history already holds it as the server's. */
+  landed?(entry: OutboxEntry): boolean
+  delivered?(entry: OutboxEntry, via: Confirmation): void
+  /** Draws a recording's bubble after a reload. */
+  restore?(entry: OutboxEntry, samples: Int16Array): object
+  /** The frame of a line that the outbox no longer holds. */
+  rebuild?(line: RememberedLine): Up<'text'> | null
+}

@@ -1,0 +1,81 @@
+/** The outbox in storage. All tabs share one document, so a write leaves the lines of the others where they are. */
+
+import { attempt } from '@/util/attempt'
+import { asList, asNumber, asRecord, asText, isRecord } from '@/util/read'
+import type { QuoteRef, Up } from '@/wire/types'
+import { local, mayWriteLocal } from '../storage'
+import type { OutboxEntry, StoredEntry } from './entry'
+
+const OUTBOX_KEY = 'ew_outbox_v1'
+const KEEP_MS = 24 * 60 * 60_000
+export const RECORDINGS_DB = 'ew_outbox'
+
+/** The ids that this page last read or wrote. Any other stored entry is another tab's. */
+let ours = new Set<string>()
+
+export function isExpired({ ts }: StoredEntry): boolean {
+  return Date.now() - ts > KEEP_MS
+}
+
+export function takeFromShelf(): { owner: string; entries: OutboxEntry[] } {
+  const shelf = read()
+  ours = idsOf(shelf.entries)
+  return shelf
+}
+
+/** `person` is whoever this page's token names; nobody else's entries are kept. */
+export function putOnShelf(owner: string, person: string, entries: OutboxEntry[]): void {
+  const held = idsOf(entries)
+  const others = read().entries.filter(({ cmid, uid }) => uid === person && !ours.has(cmid) && !held.has(cmid))
+  const all = [...others, ...entries.map(({ sentConn, pcm, h, stored, ...lasting }) => lasting)]
+  if (all.length === 0) local.remove(OUTBOX_KEY)
+  else if (!local.setJson(OUTBOX_KEY, { owner, entries: all })) return
+  ours = held
+}
+
+export function clearShelf(): void {
+  ours.clear()
+  if (!mayWriteLocal()) return
+  local.remove(OUTBOX_KEY)
+  // Needs none of the database's code, which could not be fetched for a sign-out without a network.
+  attempt('outbox', () => indexedDB.deleteDatabase(RECORDINGS_DB))
+}
+
+function read(): { owner: string; entries: StoredEntry[] } {
+  const { owner, entries } = asRecord(local.getJson(OUTBOX_KEY))
+  const fresh = asList(entries)
+    .map(readEntry)
+    .filter((entry) => entry.cmid && (entry.payload || entry.kind === 'voice') && !isExpired(entry))
+  return { owner: asText(owner), entries: fresh.sort((a, b) => a.ts - b.ts) }
+}
+
+function readEntry(value: unknown): StoredEntry {
+  const { cmid, uid, tok, kind, brain, payload, quote, ts, state, tries, stuck, samples, groupId } = asRecord(value)
+  return {
+    cmid: asText(cmid),
+    uid: asText(uid),
+    tok: asText(tok),
+    kind: kind === 'voice' ? kind : 'text',
+    brain: asText(brain),
+    payload: isTextFrame(payload) ? payload : null,
+    quote: isQuote(quote) ? quote : null,
+    ts: asNumber(ts) ?? 0,
+    state: state === 'sent' || state === 'held' ? state : 'unsent',
+    tries: asNumber(tries) ?? 0,
+    stuck: Boolean(stuck),
+    samples: asNumber(samples) ?? 0,
+    groupId: asText(groupId) || undefined,
+  }
+}
+
+function isTextFrame(value: unknown): value is Up<'text'> {
+  return isRecord(value) && value.type === 'text' && typeof value.text === 'string'
+}
+
+function isQuote(value: unknown): value is QuoteRef {
+  return isRecord(value) && typeof value.text === 'string'
+}
+
+function idsOf(entries: StoredEntry[]): Set<string> {
+  return new Set(entries.map(({ cmid }) => cmid))
+}

@@ -1,0 +1,29 @@
+/** Who this device is to the cloud, and whether somebody is looking at it. */
+
+import { randomHex } from '@/util/marks'
+import { local } from './storage'
+
+const DEVICE_KEY = 'ew_device_id'
+const DEVICE_ID = /^[\w-]{8,64}$/
+const ZONE_MAX = 64
+
+let device = ''
+
+/** Random, tied to no account, and the same for the page's life even when it cannot be stored. */
+export function deviceId(): string {
+  device ||= local.get(DEVICE_KEY) ?? ''
+  if (!DEVICE_ID.test(device)) {
+    device = `d${randomHex()}`
+    local.set(DEVICE_KEY, device)
+  }
+  return device
+}
+
+export function isForeground(): boolean {
+  return document.visibilityState === 'visible'
+}
+
+/** Asked anew each time: people travel. */
+export function deviceTz(): string {
+  return (Intl.DateTimeFormat().resolvedOptions().timeZone ?? '').slice(0, ZONE_MAX)
+}

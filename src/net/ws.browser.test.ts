@@ -1,0 +1,296 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { FakeSocket, openLine, socketAfter, sockets, tokenOf, useFakeLine } from '../../tests/support/fake-line'
+import { backendToken, getBackend, saveBackend } from './backend'
+import { onResumeGap } from './resume'
+import * as ws from './ws'
+
+let states: string[] = []
+let frames: unknown[] = []
+const sendFailed = vi.fn()
+
+useFakeLine()
+beforeEach(() => {
+  states = []
+  frames = []
+  sendFailed.mockClear()
+  ws.onStateChange((state, detail) => states.push([state, ...Object.values(detail ?? {})].join(' ')))
+  ws.setOnMessage((_, frame) => {
+    frames.push(frame)
+    if (frame?.type === 'pong') ws.markPong()
+  })
+  ws.setSendFail(sendFailed)
+})
+
+const freezeFor = (ms: number) => vi.setSystemTime(Date.now() + ms)
+
+describe('connecting', () => {
+  test('an open socket is greeted, and only `ready` counts as connected', async () => {
+    void ws.connect()
+    void ws.connect()
+    const socket = await socketAfter()
+    socket.open()
+    await ws.connect()
+    expect(socket.sent.map(({ type }) => type)).toEqual(['set_lang', 'client_presence'])
+    expect(states).toEqual([])
+
+    socket.say({ type: 'ready', uid: 'ann' })
+    expect(states).toEqual(['connected'])
+    expect(sockets).toHaveLength(1)
+  })
+
+  test('a drop is reported and mended after 800 ms; the old socket is not heard again', async () => {
+    const old = await openLine()
+    old.hangUp(1012)
+    expect(states).toEqual(['connected', 'blip 1012', 'connecting'])
+    expect(await socketAfter(799)).toBe(old)
+    expect(await socketAfter(1)).not.toBe(old)
+
+    old.say({ type: 'ready', uid: 'ann' })
+    old.hangUp(1008)
+    expect(states).toHaveLength(3)
+  })
+
+  test('a send on a closing socket does not swallow the news of the drop', async () => {
+    const old = await openLine()
+    old.readyState = FakeSocket.CLOSING
+    expect(ws.wsSendUser({ type: 'barge_in' })).toBe(false)
+    expect(await socketAfter()).not.toBe(old)
+    expect(states).toEqual(['connected', 'blip', 'connecting'])
+    expect(sendFailed).toHaveBeenCalledOnce()
+  })
+
+  test('nothing comes back by itself when no connection is wanted', async () => {
+    const socket = await openLine()
+    ws.setActiveGetter(() => false)
+    socket.hangUp()
+    ws.wsSend({ type: 'dash_pull' })
+    dispatchEvent(new Event('online'))
+    expect(await socketAfter(120_000)).toBe(socket)
+    expect(states).toEqual(['connected', 'blip 1006'])
+  })
+
+  test('without a network it does not try, and with one it does not wait', async () => {
+    const old = await openLine()
+    const onLine = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
+    old.hangUp()
+    ws.wsSend({ type: 'dash_pull' })
+    expect(await socketAfter(61_000)).toBe(old)
+
+    onLine.mockReturnValue(true)
+    dispatchEvent(new Event('online'))
+    expect(await socketAfter()).not.toBe(old)
+  })
+
+  test('an attempt that was called off while it fetched its token opens nothing, and keeps no late token', async () => {
+    saveBackend({ mode: 'cloud' })
+    let answer = (_: Response) => {}
+    vi.stubGlobal('fetch', () => new Promise((resolve) => (answer = resolve)))
+    const attempt = ws.connect()
+    ws.disconnect()
+    saveBackend({ mode: 'cloud', token: tokenOf('bob') })
+    answer(Response.json({ token: tokenOf('anonymous') }))
+    await attempt
+    expect(sockets).toEqual([])
+    expect(backendToken()).toBe(tokenOf('bob'))
+  })
+
+  test('an address that cannot be built ends the attempt and blocks no later one', async () => {
+    saveBackend({ mode: 'local' })
+    await ws.connect()
+    expect(states).toEqual(['offline'])
+    saveBackend({ mode: 'local', endpoint: 'box:81' })
+    await ws.connect()
+    expect(sockets).toHaveLength(1)
+  })
+})
+
+describe('refusals', () => {
+  beforeEach(() => {
+    vi.stubGlobal('fetch', async () => ({ status: 200, json: async () => ({ token: tokenOf('ann', 'minted') }) }))
+  })
+
+  test('the fourth in a row gives up', async () => {
+    await openLine()
+    for (let refusal = 0; refusal < 4; refusal++) (await socketAfter(1200)).hangUp(1008)
+    await socketAfter(120_000)
+    expect(states).toEqual(['connected', 'reauth', 'reauth', 'reauth', 'offline true'])
+    expect(sockets).toHaveLength(4)
+    expect(ws.isBadAuth()).toBe(true)
+  })
+
+  test.each(['byo', 'local'])('in the mode "%s" the first gives up', async (mode) => {
+    saveBackend({ mode, endpoint: 'box', token: tokenOf('ann') })
+    ;(await openLine()).hangUp(1008, 'verify_required')
+    expect(states).toEqual(['connected', 'offline true'])
+    expect(backendToken()).toBe(tokenOf('ann'))
+  })
+
+  test('a token that may only verify is handed to the gate before `reauth`', async () => {
+    addEventListener('ew:verify-required', (event) => states.push(Reflect.get(event, 'detail').token), { once: true })
+    ;(await openLine()).hangUp(1008, 'verify_required')
+    expect(states).toEqual(['connected', tokenOf('ann'), 'reauth'])
+    expect(backendToken()).toBe('')
+  })
+
+  test.each([
+    ['the same user is taken over', tokenOf('ann', 'newer'), 'connecting', tokenOf('ann', 'newer')],
+    ['somebody else is not', tokenOf('bob'), 'reauth', ''],
+  ])("another tab's token of %s", async (_, stored, state, token) => {
+    const socket = await openLine()
+    localStorage.setItem('ew_backend', JSON.stringify({ mode: 'cloud', token: stored }))
+    socket.hangUp(1008)
+    expect(states).toEqual(['connected', state])
+    expect(backendToken()).toBe(token)
+  })
+})
+
+describe('a line that only looks open', () => {
+  test('is dropped at the third unanswered ping; one that answers is kept', async () => {
+    const socket = await openLine()
+    for (let tick = 0; tick < 5; tick++) (await socketAfter(20_000)).say({ type: 'pong' })
+    expect(await socketAfter(59_999)).toBe(socket)
+    expect(await socketAfter(1)).not.toBe(socket)
+    expect(states).toEqual(['connected', 'blip', 'connecting'])
+  })
+
+  test.each([true, false])('after a freeze it is asked, not judged (answers: %s)', async (answers) => {
+    const socket = await openLine()
+    freezeFor(120_000)
+    expect(await socketAfter(24_999)).toBe(socket)
+    if (answers) socket.say({ type: 'dashboard' })
+    expect((await socketAfter(1)) === socket).toBe(answers)
+  })
+
+  test('probes share one ping and one verdict, and a window that was slept through is repeated', async () => {
+    const socket = await openLine()
+    const verdicts: unknown[] = []
+    ws.probeAlive(0, (alive) => verdicts.push(alive))
+    ws.probeAlive(10, (alive) => verdicts.push(alive))
+    expect(socket.framesOf('ping')).toHaveLength(1)
+
+    freezeFor(3001)
+    await socketAfter(5000)
+    expect(verdicts).toEqual([])
+    await socketAfter(5000)
+    expect(verdicts).toEqual([false, false])
+  })
+
+  test('a probe whose socket goes away gets no verdict', async () => {
+    await openLine()
+    const verdict = vi.fn()
+    ws.probeAlive(5000, verdict)
+    ws.disconnect()
+    expect(ws.probeAlive(5000, verdict)).toBe(false)
+    expect(verdict.mock.calls).toEqual([[null], [null]])
+  })
+})
+
+test('resume: a replay fills only the hole, and a gap moves the cursor', async () => {
+  const gap = vi.fn()
+  onResumeGap(gap)
+  const first = await openLine()
+  first.say({ type: 'resume', ep: 'e 1', rs: 4, n: 0 })
+  first.say({ type: 'cctext', rs: 5 })
+  first.hangUp()
+  freezeFor(1)
+  ws.wsSend({ type: 'text', text: 'still there?' })
+
+  const second = await socketAfter()
+  expect(Object.fromEntries(second.query)).toMatchObject({
+    rsid: first.query.get('rsid'),
+    rsep: 'e 1',
+    rs: '5',
+    rsq: '1',
+  })
+  frames = []
+  second.say({ type: 'resume', ep: 'e 1', rs: 6, n: 2 })
+  for (const rs of [5, 6]) second.say({ type: 'cctext', rs, replay: 1 })
+  expect(frames).toEqual([{ type: 'cctext', rs: 6, replay: 1 }])
+  expect(gap).not.toHaveBeenCalled()
+
+  second.say({ type: 'resume', ep: 'e 1', rs: 2, n: 0, gap: true })
+  const { query } = await openLine()
+  expect([query.get('rs'), query.get('rsq')]).toEqual(['2', null])
+  expect(gap).toHaveBeenCalledOnce()
+})
+
+test('presence names the open thread, and only when something changed', async () => {
+  Object.assign(document.body.dataset, { tab: 'chat', screen: 'list' })
+  const socket = await openLine()
+  ws.setPresenceThread('agent:atlas')
+  document.body.dataset.screen = 'chat'
+  await socketAfter()
+  ws.setPresenceThread('agent:atlas')
+  expect(socket.framesOf('client_presence').map(({ view }) => view)).toEqual(['', 'agent:atlas'])
+  expect((await openLine()).framesOf('client_presence')).toHaveLength(1)
+})
+
+describe('own keys', () => {
+  test('a waiting key is not displaced, and goes out once', async () => {
+    ws.sendByoKeyOnce({ key: 'sk-1', provider: 'p' })
+    expect([ws.sendByoSwitchOnce({ provider: 'q' }), ws.sendByoForgetOnce({ provider: 'p' })]).toEqual([false, false])
+    expect((await openLine()).framesOf('byo_key')).toEqual([{ type: 'byo_key', key: 'sk-1', provider: 'p' }])
+    expect((await openLine()).framesOf('byo_key')).toEqual([])
+  })
+
+  test('it does not go out for the next person', async () => {
+    ws.sendByoKeyOnce({ key: 'sk-1' })
+    ws.resetTransportIdentity()
+    expect((await openLine()).framesOf('byo_key')).toEqual([])
+  })
+
+  test('one that an older version stored leaves the device', async () => {
+    saveBackend({ mode: 'byo', token: tokenOf('ann'), key: 'sk-old' })
+    expect((await openLine()).framesOf('byo_key')).toEqual([{ type: 'byo_key', key: 'sk-old' }])
+    expect(JSON.stringify([getBackend(), localStorage])).not.toContain('sk-old')
+  })
+})
+
+describe('during a native call', () => {
+  const frame = { type: 'barge_in', brain: 'assistant' } as const
+  const after = (ms: number, answer: unknown) => () => new Promise((resolve) => setTimeout(resolve, ms, answer))
+  beforeEach(() => void vi.spyOn(console, 'debug').mockReturnValue())
+  afterEach(ws.releaseNativeTransport)
+
+  test.each<[string, () => unknown, boolean]>([
+    ['nothing', () => {}, true],
+    ['false', () => false, false],
+    ['a refusal', async () => ({ accepted: false }), false],
+    ['a failure', () => Promise.reject(new Error('gone')), false],
+    ['"unknown"', () => ({ unknown: true }), false],
+    ['yes, but late', after(20_000, true), true],
+    ['yes, but too late', after(34_000, true), false],
+  ])('the runtime answers %s', async (_, runtime, sent) => {
+    ws.claimNativeTransport(runtime)
+    const confirmed = ws.wsSendConfirmed(frame)
+    await vi.advanceTimersByTimeAsync(40_000)
+    expect(await confirmed).toBe(sent)
+    expect(sendFailed).toHaveBeenCalledTimes(sent ? 0 : 1)
+    expect(ws.wsSend(frame)).toBe(false)
+    expect(sockets).toEqual([])
+  })
+
+  test('a frame whose fate is open is not sent again, not even on the socket afterwards', async () => {
+    const runtime = vi.fn(after(10_000, true))
+    ws.claimNativeTransport(runtime)
+    const first = ws.wsSendOutcome(frame)
+    ws.releaseNativeTransport()
+    const socket = await openLine()
+    const second = ws.wsSendConfirmed(frame)
+    expect(await first).toMatchObject({ status: 'unknown' })
+
+    await socketAfter(10_000)
+    expect(await second).toBe(true)
+    expect(runtime).toHaveBeenCalledOnce()
+    expect(socket.framesOf('barge_in')).toEqual([])
+  })
+
+  test("one person's send does not count for the next, and raises no notice", async () => {
+    ws.claimNativeTransport(after(100, true))
+    const confirmed = ws.wsSendConfirmed(frame)
+    ws.resetTransportIdentity()
+    await vi.advanceTimersByTimeAsync(100)
+    expect(await confirmed).toBe(false)
+    expect(sendFailed).not.toHaveBeenCalled()
+  })
+})

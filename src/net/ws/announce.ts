@@ -1,0 +1,102 @@
+/** What the cloud is told without being asked: the language, what this device shows, and a waiting provider key. */
+
+import { getCurLang } from '@/i18n'
+import type { ThreadId, Up } from '@/wire/types'
+import { getBackend, saveBackend } from '../backend'
+import { deviceId, deviceTz, isForeground } from '../presence'
+import { isOpen } from './line'
+import { wsSend } from './send'
+
+interface ProviderChoice {
+  provider?: string
+  model?: string
+}
+
+let presenceThread: ThreadId = 'assistant'
+let presenceSent = ''
+let screenWatch: MutationObserver | undefined
+/** The next own-key frame. It may hold a provider key, so it lives in memory only. */
+let pendingByo: Up<'byo_key'> | null = null
+
+/** The first frames of every connection. */
+export function greet(): void {
+  // With `auto` the cloud takes the language only while the user has never chosen one.
+  wsSend({ type: 'set_lang', lang: getCurLang(), auto: true, tz: deviceTz() })
+  presenceSent = ''
+  syncPresence()
+  flushPendingByo()
+  handOverStoredKey()
+}
+
+/** From presence the cloud knows which devices need a push notice, and which an agent's work in progress. */
+export function watchPresence(): void {
+  if (screenWatch) return
+  screenWatch = new MutationObserver(syncPresence)
+  screenWatch.observe(document.body, { attributeFilter: ['data-tab', 'data-screen'] })
+  document.addEventListener('visibilitychange', syncPresence)
+}
+
+export function setPresenceThread(thread: ThreadId): void {
+  presenceThread = thread
+  syncPresence()
+}
+
+/** An empty key sends nothing, and takes back whatever waited. */
+export function sendByoKeyOnce({ key, provider, model }: ProviderChoice & { key?: string }): void {
+  sendOnce(key ? { type: 'byo_key', key, provider, model } : null)
+}
+
+/** Back to the service's own models. */
+export function sendByoClearOnce(): void {
+  sendOnce({ type: 'byo_key', key: '', intent: 'clear' })
+}
+
+export function sendByoSwitchOnce({ provider = '', model = '' }: ProviderChoice): boolean {
+  return sendUnlessKeyWaits({ type: 'byo_key', key: '', intent: 'switch', provider, model })
+}
+
+export function sendByoForgetOnce({ provider = '' }: ProviderChoice): boolean {
+  return sendUnlessKeyWaits({ type: 'byo_key', key: '', intent: 'forget', provider })
+}
+
+export function clearPendingByo(): void {
+  pendingByo = null
+}
+
+function syncPresence(): void {
+  if (!isOpen()) return
+  const { tab, screen } = document.body.dataset
+  const view = tab === 'chat' && screen === 'chat' ? presenceThread : ''
+  const visible = isForeground()
+  const presence = `${visible} ${view}`
+  if (presence === presenceSent) return
+  presenceSent = presence
+  wsSend({ type: 'client_presence', device: deviceId(), visible, view })
+}
+
+/** A key that waits exists nowhere else; it would be lost. */
+function sendUnlessKeyWaits(frame: Up<'byo_key'>): boolean {
+  if (pendingByo?.key) return false
+  sendOnce(frame)
+  return true
+}
+
+function sendOnce(frame: Up<'byo_key'> | null): void {
+  pendingByo = frame
+  flushPendingByo()
+}
+
+function flushPendingByo(): void {
+  if (!pendingByo || !isOpen()) return
+  wsSend(pendingByo)
+  pendingByo = null
+}
+
+/** Older versions kept the provider key on the device. */
+function handOverStoredKey(): void {
+  const stored = getBackend()
+  if (stored?.mode !== 'byo' || !stored.key) return
+  const { key, ...config } = stored
+  wsSend({ type: 'byo_key', key, provider: config.provider, model: config.model })
+  saveBackend(config)
+}

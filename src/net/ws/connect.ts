@@ -1,0 +1,192 @@
+/** Opening the socket, what its closing means, and the ways back. */
+
+import { isRecord, parseJson } from '@/util/read'
+import type { DownFrame } from '@/wire/types'
+import {
+  adoptNewerStoredToken,
+  backendToken,
+  dropBackendToken,
+  ensureBackendToken,
+  getBackend,
+  wsUrl,
+} from '../backend'
+import { resumeQuery, resumeTake } from '../resume'
+import { greet, watchPresence } from './announce'
+import { type ConnectionDetail, getReadyState, isOpen, line, listeners, report } from './line'
+import { markPong, noteSignOfLife, probeAlive, startHeartbeat, stopWatching } from './liveness'
+
+const CLOSE_REFUSED = 1008
+/** This many refusals without a `ready` between them, and we stop trying. */
+const REFUSALS_MAX = 4
+const AFTER_DROP_MS = 800
+const AFTER_REFUSAL_MS = 1200
+const AFTER_NEWER_TOKEN_MS = 300
+
+/** An attempt is waiting for its token and has no socket yet. */
+let fetchingToken = false
+/** An attempt was put off because the device has no network. */
+let awaitingNetwork = false
+let refusals = 0
+let badAuth = false
+let reconnectTimer = 0
+
+/** One attempt, unless one is under way or the line stands. Resolves once the socket exists or the attempt ended. */
+export async function connect(): Promise<void> {
+  if (line.owner !== 'web' || fetchingToken || getReadyState() <= WebSocket.OPEN) return
+  if (!getBackend()) return report('onboarding')
+  // A socket whose close is still to come: the app must hear of the loss before a new line takes its place.
+  if (line.socket) return dropDeadSocket()
+
+  watchPresence()
+  addEventListener('online', onNetworkBack)
+  // Attempts that cannot succeed are not free: after a dozen, the browser delays the one that could.
+  awaitingNetwork = !navigator.onLine
+  if (awaitingNetwork) return
+
+  const generation = ++line.generation
+  fetchingToken = true
+  await ensureBackendToken()
+  if (generation !== line.generation) return
+  fetchingToken = false
+  openSocket()
+}
+
+/** Ends the line and every way back to it, and tells nobody. */
+export function disconnect(): void {
+  line.generation++
+  fetchingToken = false
+  awaitingNetwork = false
+  clearTimeout(reconnectTimer)
+  releaseSocket()
+  stopWatching()
+}
+
+/** A new line, whether or not one is wanted. `resetAuth` forgives earlier refusals. */
+export function forceReconnect({ resetAuth = false } = {}): void {
+  disconnect()
+  if (resetAuth) forgetRefusals()
+  void connect()
+}
+
+export function connectIfWanted(): void {
+  if (listeners.wanted()) void connect()
+}
+
+/** The one exit for a socket judged dead. To the app it is a drop like any other. */
+export function dropDeadSocket(): void {
+  disconnect()
+  reportDrop()
+  connectIfWanted()
+}
+
+/** The transport has given up after refusals. */
+export function isBadAuth(): boolean {
+  return badAuth
+}
+
+function openSocket(): void {
+  const socket = createSocket()
+  if (!socket) {
+    report('offline')
+    return
+  }
+  const usedToken = backendToken()
+  line.socket = socket
+  socket.binaryType = 'arraybuffer'
+  socket.onopen = onOpen
+  socket.onmessage = onMessage
+  socket.onclose = (event) => onClose(event, usedToken)
+}
+
+function createSocket(): WebSocket | null {
+  const address = wsUrl()
+  try {
+    return address ? new WebSocket(`${address}&${resumeQuery()}`) : null
+  } catch {
+    // The error quotes the address, and the address holds the token.
+    console.warn('[transport]', 'the browser refused the socket address')
+    return null
+  }
+}
+
+/** A socket that was let go is never heard again, so no late event of it can touch its successor. */
+function releaseSocket(): void {
+  const { socket } = line
+  if (!socket) return
+  line.socket = null
+  socket.onopen = socket.onmessage = socket.onclose = null
+  socket.close()
+}
+
+function onOpen(): void {
+  clearTimeout(reconnectTimer)
+  startHeartbeat()
+  greet()
+}
+
+function onMessage(event: MessageEvent): void {
+  noteSignOfLife()
+  const parsed = typeof event.data === 'string' ? parseJson(event.data) : null
+  const frame = isFrame(parsed) ? parsed : null
+  if (frame?.type === 'ready') {
+    forgetRefusals()
+    markPong()
+    report('connected')
+  }
+  if (resumeTake(frame)) listeners.message(event, frame)
+}
+
+function isFrame(value: unknown): value is DownFrame {
+  return isRecord(value) && typeof value.type === 'string'
+}
+
+function onClose({ code, reason }: CloseEvent, usedToken: string): void {
+  if (code === CLOSE_REFUSED) {
+    disconnect()
+    onRefusal(reason, usedToken)
+    return
+  }
+  // The heartbeat ticks on, as a second way back.
+  releaseSocket()
+  reportDrop({ code })
+  reconnectIn(AFTER_DROP_MS)
+}
+
+function onRefusal(reason: string, usedToken: string): void {
+  refusals++
+  const unverified = reason === 'verify_required' && usedToken !== '' && usedToken === backendToken()
+  if (getBackend()?.mode !== 'cloud' || (refusals >= REFUSALS_MAX && !unverified)) {
+    badAuth = true
+    report('offline', { reselect: true })
+  } else if (!unverified && adoptNewerStoredToken(usedToken)) {
+    report('connecting')
+    reconnectIn(AFTER_NEWER_TOKEN_MS)
+  } else {
+    dropBackendToken()
+    if (unverified) dispatchEvent(new CustomEvent('ew:verify-required', { detail: { token: usedToken } }))
+    report('reauth')
+    reconnectIn(AFTER_REFUSAL_MS)
+  }
+}
+
+function forgetRefusals(): void {
+  refusals = 0
+  badAuth = false
+}
+
+function reportDrop(detail?: ConnectionDetail): void {
+  report('blip', detail)
+  if (listeners.wanted()) report('connecting')
+}
+
+function reconnectIn(ms: number): void {
+  clearTimeout(reconnectTimer)
+  reconnectTimer = window.setTimeout(connectIfWanted, ms)
+}
+
+/** A socket from before the outage may still look open, or still be opening, on a network that is gone. */
+function onNetworkBack(): void {
+  if (isOpen()) probeAlive()
+  else if (getReadyState() === WebSocket.CONNECTING) forceReconnect()
+  else if (awaitingNetwork || (listeners.wanted() && !badAuth)) void connect()
+}

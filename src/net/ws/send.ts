@@ -1,0 +1,61 @@
+/** Every frame leaves the app here. A send answers true only when the frame was really taken. */
+
+import { attemptAsync } from '@/util/attempt'
+import type { UpFrame, UpName } from '@/wire/types'
+import { noteUserSpoke } from '../resume'
+import { clearPendingByo } from './announce'
+import { connectIfWanted } from './connect'
+import { isOpen, line, listeners } from './line'
+import { nativeOutcome, outcomeOf, quarantineNativeSends, type SendOutcome } from './native'
+
+const USER_TURN_FRAMES: ReadonlySet<UpName> = new Set(['text', 'audio_start', 'user_file', 'barge_in'])
+
+/** Always false during a native call, whose answer takes time: use `wsSendConfirmed` for what must reach it. */
+export function wsSend(frame: UpFrame): boolean {
+  if (line.owner !== 'web') return false
+  if (USER_TURN_FRAMES.has(frame.type)) noteUserSpoke()
+  return write(JSON.stringify(frame))
+}
+
+/** For a user's action: says so on the screen when it did not go out. */
+export function wsSendUser(frame: UpFrame): boolean {
+  const sent = wsSend(frame)
+  if (!sent) listeners.sendFailed()
+  return sent
+}
+
+export function sendBinary(bytes: ArrayBuffer | ArrayBufferView<ArrayBuffer>): boolean {
+  return write(bytes)
+}
+
+/** Sends through whoever owns the transport. */
+export function wsSendOutcome(frame: UpFrame): Promise<SendOutcome> {
+  return nativeOutcome(frame) ?? Promise.resolve(outcomeOf(wsSend(frame) ? 'accepted' : 'rejected'))
+}
+
+/** True once the transport's owner took the frame for the same person. `quiet` keeps a failure off the screen. */
+export async function wsSendConfirmed(frame: UpFrame, { quiet = false } = {}): Promise<boolean> {
+  const { identity } = line
+  let outcome = await attemptAsync('send', () => wsSendOutcome(frame))
+  if (outcome?.late) outcome = await outcome.late
+  if (identity !== line.identity) return false
+  if (outcome?.accepted) return true
+  if (!quiet) listeners.sendFailed()
+  return false
+}
+
+/** Nothing that one person began to send may count, or go out, for the next. */
+export function resetTransportIdentity(): void {
+  line.identity++
+  quarantineNativeSends()
+  clearPendingByo()
+}
+
+function write(data: string | ArrayBuffer | ArrayBufferView<ArrayBuffer>): boolean {
+  if (!isOpen()) {
+    connectIfWanted()
+    return false
+  }
+  line.socket?.send(data)
+  return true
+}

@@ -1,0 +1,27 @@
+/** Wires what travels with the connection: the outbox, the choice of backend, and the watch on the hidden chat. */
+
+import { hasAiConsent, loginStands, onAccountChange } from '@/app/account'
+import { initChatShown } from '@/app/chat-shown'
+import { applyBackendMode, initOnboard } from '@/app/onboard'
+import { markOrphanedLines } from '@/app/voice-send'
+import { onBackendChange } from '@/net/backend'
+import { initOutbox, outboxRelease } from '@/net/outbox'
+import { assistantDepthKnown, callUnderWay, NVC, releaseMic } from '../stand-ins'
+import { root } from '../state'
+
+export function wireLine(): void {
+  initOutbox({ mayLeave: () => loginStands() && hasAiConsent(), onGivenUp: markOrphanedLines })
+  onAccountChange(outboxRelease)
+
+  initOnboard({
+    setActive(wanted) {
+      root.active = wanted
+    },
+    NVC,
+    stopVoice: releaseMic,
+    assistantDepthKnown,
+  })
+  onBackendChange(applyBackendMode)
+
+  initChatShown({ callUnderWay })
+}

@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest'
+import type { HistEntry } from './hist-entry'
+import { lostLines } from './lost-lines'
+
+const MINUTE_MS = 60_000
+const NOW = 1000 * MINUTE_MS
+const LONG = 'x'.repeat(9000)
+const reply = { r: 'cc', text: 'yes', ts: NOW - MINUTE_MS }
+
+test.each<[string, Partial<HistEntry>, unknown[], boolean]>([
+  ['missing from the history', {}, [reply], true],
+  ['whose words stand only in another thread', {}, [{ ...reply, r: 'me', brain: 'agent:a' }], true],
+  ['whose words stand in its thread under another name', {}, [{ ...reply, r: 'me', brain: 'master' }], false],
+  ['that the cloud cut short', { text: LONG }, [{ ...reply, r: 'me', text: LONG.slice(0, 8000) }], false],
+  ['sent on this connection', { ts: NOW }, [reply], false],
+  ['from before what the history covers', { ts: NOW - 12 * MINUTE_MS }, [reply], false],
+  ['facing an empty history', {}, [], false],
+  ['facing a history without times', {}, [{ r: 'cc' }], false],
+  ['that waits in the outbox', { wait: 1 }, [reply], false],
+  ['that the cloud has numbered', { seq: 4 }, [reply], false],
+])('a line %s', (_, particulars, entries, lost) => {
+  const line: HistEntry = {
+    r: 'me',
+    kind: 'text',
+    text: 'yes',
+    brain: 'assistant',
+    ts: NOW - 1,
+    pend: 1,
+    ...particulars,
+  }
+  expect(lostLines([line], { entries, readyAt: NOW, skewMs: 0 })).toEqual(lost ? [line] : [])
+})
+
+test('a cloud whose clock runs an hour ahead does not hide a lost line', () => {
+  const line: HistEntry = { r: 'me', kind: 'text', text: 'hello', ts: NOW - 1, pend: 1 }
+  const skewMs = 60 * MINUTE_MS
+  expect(lostLines([line], { entries: [{ ...reply, ts: reply.ts + skewMs }], readyAt: NOW, skewMs })).toEqual([line])
+})

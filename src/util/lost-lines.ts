@@ -1,0 +1,41 @@
+/**
+ * Which typed lines the cloud surely lacks, judged by a new connection's first full history.
+ * In doubt a line is left alone: a wrong red mark invites the user to say the same thing twice.
+ */
+
+import { brainOf, isMasterId } from './brain-id'
+import { entriesIn, type HistEntry, trimmedText } from './hist-entry'
+import { histSeqOf } from './hist-merge'
+import { textAsServerKeeps } from './kept-text'
+
+interface Snapshot {
+  entries: unknown
+  /** When the connection came up, on the device's clock. The fate of later lines is still open. */
+  readyAt: number
+  /** How far the cloud's clock is ahead of the device's. */
+  skewMs: number
+}
+
+/** The history is cut at some length; a line this much older than its oldest entry may lie beyond the cut. */
+const HISTORY_MARGIN_MS = 10 * 60_000
+
+export function lostLines(local: readonly HistEntry[], { entries, readyAt, skewMs }: Snapshot): HistEntry[] {
+  const open = local.filter((entry) => entry.kind === 'text' && isUnconfirmed(entry) && !entry.fail && !entry.wait)
+  if (open.length === 0) return []
+
+  const history = entriesIn(entries)
+  const kept = new Set(history.filter(({ r, kind = 'text' }) => r === 'me' && kind === 'text').map(wordsInThread))
+  // Infinite when no entry has a time: such a history proves nothing.
+  const coveredFrom = Math.min(...history.map(({ ts }) => ts || Infinity)) - HISTORY_MARGIN_MS - skewMs
+  return open.filter((line) => line.ts && line.ts >= coveredFrom && line.ts < readyAt && !kept.has(wordsInThread(line)))
+}
+
+/** The user's own input, which no history of the cloud has claimed yet. */
+export function isUnconfirmed(entry: HistEntry): boolean {
+  return entry.r === 'me' && Boolean(entry.pend) && !histSeqOf(entry)
+}
+
+function wordsInThread(entry: HistEntry): string {
+  const thread = brainOf(entry)
+  return `${isMasterId(thread) ? 'assistant' : thread}|${textAsServerKeeps(trimmedText(entry))}`
+}
