@@ -12,8 +12,8 @@ const NAMES = { zh: '简体中文', en: 'English', ko: '한국어', ru: 'Рус�
 const LANGS = Object.keys(NAMES).sort()
 const RTL_LANGS = ['ar']
 
-/** The static texts of the page stand in this language until the first fill. */
-const PAGE_LANG = 'zh'
+/** A page's static texts are written in the language that it declares; the app refills its own at start. */
+const PAGE_LANG = /<html lang="(\w+)"/
 const EMPTY_KEYED_ELEMENT = /(\sdata-i18n(?:-html)?="([^"]+)"[^<>]*>)(?=\s*<\/)/g
 const ANY_KEY = /\sdata-i18n[\w-]*="([^"]+)"/g
 
@@ -47,10 +47,12 @@ export function languagePacks(): Plugin {
       const unknown = keys.filter((key) => !texts[key])
       if (unknown.length > 0) throw new Error(`The page names texts that no table has: ${unknown.join(', ')}`)
 
+      const lang = PAGE_LANG.exec(html)?.[1] ?? 'en'
       // Every start needs the English pack: asking for it beside the app's script saves a round trip.
-      const english = Object.values(bundle).filter((it) => it.type === 'chunk' && it.facadeModuleId === `${VIRTUAL}en`)
+      const chunks = html.includes('<script type="module"') ? Object.values(bundle) : []
+      const english = chunks.filter((it) => it.type === 'chunk' && it.facadeModuleId === `${VIRTUAL}en`)
       return {
-        html: html.replace(EMPTY_KEYED_ELEMENT, (_, tag: string, key: string) => tag + texts[key]?.[PAGE_LANG]),
+        html: html.replace(EMPTY_KEYED_ELEMENT, (_, tag: string, key: string) => tag + texts[key]?.[lang]),
         tags: english.map(({ fileName }) => ({
           tag: 'link',
           attrs: { rel: 'modulepreload', crossorigin: true, href: `/${fileName}` },

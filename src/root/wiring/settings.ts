@@ -1,0 +1,38 @@
+/** The "Me" tab: which block stands behind each row of the settings page. */
+
+import {
+  ACCT,
+  accountSwitcher,
+  confirmDeleteAccount,
+  isLoggedIn,
+  onAccountChange,
+  onLogoutClick,
+  openLoginGate,
+  openVerifyGate,
+} from '@/app/account'
+import { renderMasterBrain } from '@/app/lang'
+import { onDash } from '@/app/on-dash'
+import { openPrivacyDoc } from '@/app/platform'
+import { byId } from '@/ui/dom'
+import { initMeTab, syncMeTab } from '@/ui/metab'
+import { openMyComputers } from '@/ui/my-computers'
+import { showConsent } from '../consent'
+import { root } from '../state'
+
+export function wireSettings(): void {
+  initMeTab(byId('tabpane-me'), {
+    getAccount: () => (isLoggedIn() ? ACCT : null),
+    getComputerCount: () => root.dash.computers?.length ?? 0,
+    renderLangSlot: renderMasterBrain,
+    accountSwitcher,
+    openLoginGate,
+    openVerifyGate,
+    openMyComputers,
+    reviewConsent: () => showConsent(true),
+    confirmDeleteAccount,
+    openDocument: openPrivacyDoc,
+    onLogoutClick,
+  })
+  onAccountChange(syncMeTab)
+  onDash(syncMeTab)
+}

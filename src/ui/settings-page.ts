@@ -1,0 +1,162 @@
+/** The settings page: the account card, then groups of rows, with what cannot be undone last. It only shows and passes taps on. */
+
+import { APPVER } from '@/app-version'
+import { t } from '@/i18n'
+import { h, setAttr, setText } from './dom'
+import { icon } from './icon'
+import { chevron, danger, group, info, label, opener, relabel } from './settings-page/rows'
+
+export interface SettingsDeps {
+  /** Who is signed in, or nothing. Whether they are verified is null until the service has said. */
+  getAccount(): { email: string; verified: boolean | null } | null
+  getComputerCount(): number
+  /** Draws the language rows into `#langslot`. */
+  renderLangSlot(): void
+  /** The section of remembered accounts; it hides itself while there is nothing to switch. */
+  accountSwitcher(): HTMLElement
+  openLoginGate(): void
+  openVerifyGate(): void
+  openMyComputers(): void
+  reviewConsent(): void
+  confirmDeleteAccount(): void
+  openDocument(path: string): void
+  /** Takes two taps, and rewrites `label` in between. */
+  onLogoutClick(label: HTMLElement): void
+}
+
+export interface SettingsPage {
+  /** Runs on every dashboard, so it touches only what changed. */
+  draw(): void
+}
+
+/** A piece of the page, and how it follows the account. */
+interface Section {
+  el: HTMLElement
+  draw?(): void
+}
+
+export function buildSettingsPage(pane: HTMLElement, deps: SettingsDeps): SettingsPage {
+  const card = accountCard(deps)
+  const groups = [verify, general, devices, dataControls, about, leave].map((build) => build(deps))
+
+  function draw(): void {
+    for (const section of [card, ...groups]) section.draw?.()
+  }
+
+  draw()
+  pane.append(card.el, h('div', { id: 'setpg', class: 'setpg' }, ...groups.map(({ el }) => el)))
+  deps.renderLangSlot()
+  return { draw }
+}
+
+function accountCard(deps: SettingsDeps): Section {
+  const name = h('span', { id: 'metab-acctname' })
+  const sub = h('span', { id: 'metab-acctsub' })
+  const avatar = h('span', { class: 'setpg-av' }, icon('user-round'))
+  const onclick = () => (deps.getAccount() ? deps.openVerifyGate() : deps.openLoginGate())
+  const el = h('button', { id: 'metab-acct', onclick }, avatar, name, sub, chevron())
+
+  function draw(): void {
+    const account = deps.getAccount()
+    el.classList.toggle('setpg-acct-in', account !== null)
+    // With nobody to sign in and nothing to verify, the card is no stop for the keyboard.
+    el.toggleAttribute('disabled', account !== null && account.verified !== false)
+    relabel(sub, account ? 'setpg.acct_in' : 'metab.acct_login')
+    if (!account?.email) {
+      relabel(name, 'metab.logged_out')
+      return
+    }
+    // Without a key, a change of language leaves the address alone.
+    setAttr(name, 'data-i18n', null)
+    setText(name, account.email)
+  }
+
+  return { el, draw }
+}
+
+function verify(deps: SettingsDeps): Section {
+  const row = opener(
+    { id: 'acctVerifyBtn', onclick: () => deps.openVerifyGate() },
+    icon('mail'),
+    label('auth.unverified'),
+  )
+  return {
+    el: group({ class: 'setpg-acctx' }, row),
+    draw: () => showWhen(deps.getAccount()?.verified === false, row),
+  }
+}
+
+function general(): Section {
+  return { el: group({ title: 'setpg.grp.general' }, h('div', { id: 'langslot', class: 'setpg-block' })) }
+}
+
+function devices(deps: SettingsDeps): Section {
+  const count = h('span', { id: 'mycompCount', class: 'setpg-val' })
+  const onclick = () => deps.openMyComputers()
+  const row = opener({ id: 'mycompEntry', onclick }, icon('laptop'), label('mycomp.title'), count)
+  const block = h('div', { id: 'mycompgrp', class: 'setpg-block' }, row)
+
+  function draw(): void {
+    const n = deps.getAccount() ? deps.getComputerCount() : 0
+    showWhen(n > 0, block)
+    setText(count, t('mycomp.count', { n }))
+  }
+
+  return { el: group({ title: 'setpg.grp.devices' }, block), draw }
+}
+
+function dataControls(deps: SettingsDeps): Section {
+  const consent = opener(
+    { id: 'metab-consent', onclick: () => deps.reviewConsent() },
+    icon('shield-check'),
+    label('metab.consent'),
+  )
+  const warning = h('p', { id: 'acctDeleteSub' })
+  relabel(warning, 'auth.delete_account.sub')
+  const remove = danger('auth.delete_account', {
+    id: 'acctDeleteBtn',
+    'aria-describedby': warning.id,
+    onclick: () => deps.confirmDeleteAccount(),
+  })
+  return {
+    el: group({ title: 'setpg.grp.data' }, consent, remove, warning),
+    draw: () => showWhen(deps.getAccount() !== null, remove, warning),
+  }
+}
+
+function about(deps: SettingsDeps): Section {
+  /** A real link, which a plain tap opens without leaving the app. */
+  const documentLink = (id: string, href: string) => ({
+    id,
+    href,
+    onclick(event: MouseEvent) {
+      event.preventDefault()
+      deps.openDocument(href)
+    },
+  })
+  const el = group(
+    { title: 'setpg.grp.about' },
+    opener(documentLink('setpg-terms', '/terms.html'), icon('file-text', 'flip'), label('setpg.about.terms')),
+    opener(documentLink('metab-privacy', '/privacy.html'), icon('lock'), label('metab.privacy')),
+    info('metab-desktop', icon('monitor'), label('metab.desktop')),
+    info('setpg-ver', icon('info'), label('setpg.about.version'), h('span', { class: 'setpg-val' }, APPVER)),
+  )
+  return { el }
+}
+
+function leave(deps: SettingsDeps): Section {
+  // The label is announced, because the first tap only changes it.
+  const signOut: HTMLElement = danger('auth.logout', {
+    id: 'acctLogoutBtn',
+    'aria-live': 'polite',
+    onclick: () => deps.onLogoutClick(signOut),
+  })
+  return {
+    el: group({ class: 'setpg-out' }, deps.accountSwitcher(), signOut),
+    draw: () => showWhen(deps.getAccount() !== null, signOut),
+  }
+}
+
+function showWhen(shown: boolean, ...elements: HTMLElement[]): void {
+  for (const el of elements) el.toggleAttribute('hidden', !shown)
+}
