@@ -1,0 +1,107 @@
+/** The cloud assistant of the demo. It understands three words, and is kind about all others. */
+
+import { table } from '@/util/table'
+import { quoted } from './demo/wording'
+import type { Script } from './turns'
+import type { Turn } from './turns/turn'
+
+const THOUGHT_MS = 300
+const SLOW_STAGE_MS = 5000
+
+export const GREETING = `Hello! I am the demo assistant. I run on this machine, and nothing you write leaves it. Try typing:
+
+- **help** for the list, and a taste of Markdown
+- **think** to watch me think
+- **slow** to queue, edit, recall and stop while I am busy`
+
+const HELP = `## What to type
+
+| type | and you see |
+|---|---|
+| **help** | this list |
+| **think** | my thoughts as they come, then folded above the answer |
+| **slow** | a long turn: write meanwhile, then edit, recall or stop |
+
+## What else to try
+
+1. Write to one of the agents in the list. Atlas reads a second line while working; Nova queues it.
+2. Open a second window. Both stay in step.
+3. Go offline, write something, and come back. It arrives, once.
+
+My lines are plain functions, in \`cloud/assistant.ts\`:
+
+\`\`\`ts
+turn.think('A greeting, I believe.')
+await turn.pause(300)
+turn.say('Hello!')
+\`\`\`
+
+All of this is written in [Markdown](https://commonmark.org/help/).`
+
+const THOUGHTS = [
+  'A chance to think aloud. I need something to think about.',
+  'Say: the best day of the week to put a new shop online.',
+  'Not Friday. Whatever breaks then stays broken until Monday.',
+  'Not Monday either, which is busy enough.',
+  'On Thursday only one day is left for repairs.',
+  'That leaves Tuesday and Wednesday.',
+  'Tuesday has one more quiet day behind it.',
+  'Tuesday morning, then. Worth remembering.',
+]
+
+const SLOW_STAGES = ['Putting the kettle on…', 'Letting the tea steep…', 'Pouring…']
+
+const smallTalkInEnglish = (line: string) =>
+  `I got ${line}. Being a demo, I know only a few tricks: type help for the list`
+
+const SMALL_TALK = table<(line: string) => string>({
+  zh: (line) => `收到 ${line}。我只是演示助手，会的不多：输入 help 查看列表`,
+  ko: (line) => `${line} 잘 받았어요. 데모라서 할 수 있는 게 많지 않아요. 목록을 보려면 help를 입력하세요`,
+  ru: (line) => `Получено: ${line}. Я демо и умею немного: введите help, чтобы увидеть список`,
+  es: (line) => `Recibí ${line}. Soy una demo y sé pocos trucos: escribe help para ver la lista`,
+  ar: (line) => `وصلتني رسالتك ${line}. أنا نسخة تجريبية وأعرف القليل فقط: اكتب help لعرض القائمة`,
+})
+
+const TRICKS = table<Script>({ help, think, slow })
+
+export function assistantAnswers(turn: Turn): void | Promise<void> {
+  // Phones add a capital and a full stop by themselves.
+  const word = turn.text.toLowerCase().replace(/^\/|[.!?\s]+$/g, '')
+  return (TRICKS[word] ?? smallTalk)(turn)
+}
+
+async function help(turn: Turn): Promise<void> {
+  await ponder(turn, ['Fetching the list.'])
+  turn.say(HELP)
+}
+
+async function think(turn: Turn): Promise<void> {
+  await ponder(turn, THOUGHTS)
+  turn.say('I thought about when to put a new shop online: **Tuesday morning**. It leaves three days to mend things.', {
+    thinking: { text: THOUGHTS.join('\n') },
+    receipts: [{ k: 'memory', t: 'Launches are best on Tuesday mornings' }],
+  })
+}
+
+async function slow(turn: Turn): Promise<void> {
+  turn.say('This takes me 15 seconds, so write me something meanwhile. You can edit or recall it, or stop me.', {
+    interim: 1,
+  })
+  for (const stage of SLOW_STAGES) {
+    turn.doing(stage)
+    await turn.pause(SLOW_STAGE_MS)
+  }
+  turn.say('The tea is ready. Thank you for waiting!')
+}
+
+async function smallTalk(turn: Turn): Promise<void> {
+  await ponder(turn, ['Reading your line.'])
+  turn.say((SMALL_TALK[turn.account.lang] ?? smallTalkInEnglish)(quoted(turn.text)))
+}
+
+async function ponder(turn: Turn, thoughts: string[]): Promise<void> {
+  for (const thought of thoughts) {
+    turn.think(thought)
+    await turn.pause(THOUGHT_MS)
+  }
+}

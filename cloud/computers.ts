@@ -1,0 +1,65 @@
+/** The state of computers and agents, and how the devices hear of it: at work, done, online, gone. */
+
+import { agentDone } from '@/wire/builders'
+import { FRAME } from '@/wire/frames'
+import type { AgentRow, ComputerRow } from '@/wire/types'
+import { announceDashboard } from './dashboard'
+import { announce, linesOf } from './socket/line'
+import { type Account, agentOfThread, threadOfAgent } from './store'
+import { type RunningTurn, stopThread } from './turns'
+
+const TASK_NAME_MAX = 60
+const TOKENS_PER_TURN = 1200
+const CONTEXT_TOKENS = 200_000
+
+export function beginWork({ account, thread }: RunningTurn, task: string): void {
+  const agent = agentOfThread(account, thread)
+  if (!agent?.online) return
+  Object.assign(agent, { busy: true, task: task.slice(0, TASK_NAME_MAX), startedAt: account.clock.now() })
+  announceStatus(account, agent)
+}
+
+export function setActivity(account: Account, agent: AgentRow, activity: string): void {
+  agent.activity = activity
+  announceStatus(account, agent)
+}
+
+export function endWork({ account, thread, inputs }: RunningTurn, how: 'done' | 'stopped'): void {
+  const agent = agentOfThread(account, thread)
+  if (!agent?.busy) return
+  const { agentId, agentKind, model } = agent
+  const chat = inputs.length > 0
+  const outcome = how === 'done' ? { ok: true } : { ok: false, cancelled: true }
+  const { ctx = 0, max = CONTEXT_TOKENS } = agent.usage ?? {}
+  const usage = { ctx: Math.min(ctx + TOKENS_PER_TURN, max), max }
+
+  announce(account, agentDone({ agentId, ...outcome, at: account.clock.now(), ...(chat && { chat }) }))
+  makeIdle(agent)
+  agent.usage = { ...agent.usage, ...usage }
+  announceStatus(account, agent)
+  announce(account, { type: FRAME.USAGE, brain: thread, agentKind, model, ...usage })
+  announceDashboard(account)
+  if (!chat && linesOf(account).length === 0) account.missedWork = true
+}
+
+export function makeIdle(agent: AgentRow): void {
+  Object.assign(agent, { busy: false, activity: undefined, task: undefined, startedAt: undefined })
+}
+
+export function setOnline(account: Account, computer: ComputerRow, online: boolean): void {
+  computer.online = online
+  for (const agent of computer.agents) agent.online = online
+  announceDashboard(account)
+}
+
+export function removeComputer(account: Account, computer: ComputerRow): void {
+  for (const agent of computer.agents) stopThread(account, threadOfAgent(agent))
+  account.computers = account.computers.filter((other) => other !== computer)
+  announceDashboard(account)
+}
+
+function announceStatus(account: Account, agent: AgentRow): void {
+  agent.statusAt = account.clock.now()
+  const { agentId, busy = false, activity, task, startedAt, statusAt } = agent
+  announce(account, { type: FRAME.AGENT_STATUS, agentId, busy, activity, task, startedAt, statusAt })
+}

@@ -1,0 +1,76 @@
+/** Serves the built app as a real host would: compressed, hashed files cached for good, all others checked each time. */
+
+import { createHash } from 'node:crypto'
+import { readFile } from 'node:fs/promises'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { extname, join } from 'node:path'
+import { promisify } from 'node:util'
+import { brotliCompress, constants, gzip } from 'node:zlib'
+import { table } from '@/util/table'
+import type { Service } from '../service'
+import { addressOf } from './exchange'
+
+const TEXT_TYPES = table({
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json',
+  '.webmanifest': 'application/manifest+json',
+  '.svg': 'image/svg+xml',
+})
+const BINARY_TYPES = table({ '.png': 'image/png', '.woff2': 'font/woff2', '.wasm': 'application/wasm' })
+
+/** The last two steps of eleven would take ten times as long, while the first visitor waits. */
+const BROTLI_QUALITY = 9
+
+const PACKERS = {
+  br: (bytes: Buffer) =>
+    promisify(brotliCompress)(bytes, { params: { [constants.BROTLI_PARAM_QUALITY]: BROTLI_QUALITY } }),
+  gzip: (bytes: Buffer) => promisify(gzip)(bytes, { level: constants.Z_BEST_COMPRESSION }),
+}
+
+/** By encoding and content hash, so that nothing is packed twice. */
+const packed = new Map<string, Promise<Buffer>>()
+
+/** False when the app has no such file. */
+export async function serveAppFile(service: Service, request: IncomingMessage, response: ServerResponse) {
+  const { pathname } = addressOf(request)
+  const path = pathname === '/' ? '/index.html' : pathname
+  const bytes = await contentOf(service, path)
+  if (!bytes) return false
+
+  const ending = extname(path)
+  const etag = `W/"${createHash('sha1').update(bytes).digest('base64url')}"`
+  response.setHeader('Content-Type', TEXT_TYPES[ending] ?? BINARY_TYPES[ending] ?? 'application/octet-stream')
+  response.setHeader('Cache-Control', path.startsWith('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache')
+  response.setHeader('ETag', etag).appendHeader('Vary', 'Accept-Encoding')
+  if (request.headers['if-none-match'] === etag) {
+    response.writeHead(304).end()
+    return true
+  }
+
+  const encoding = ending in TEXT_TYPES ? encodingFor(request) : undefined
+  const body = encoding ? await pack(bytes, encoding, etag) : bytes
+  if (encoding) response.setHeader('Content-Encoding', encoding)
+  response.setHeader('Content-Length', body.length).end(body)
+  return true
+}
+
+/** `path` cannot lead out of the folder: its dots were resolved when the address was parsed, and it is not decoded. */
+async function contentOf({ appDir, policy }: Service, path: string): Promise<Buffer | undefined> {
+  const bytes = appDir ? await readFile(join(appDir, path)).catch(() => undefined) : undefined
+  if (!bytes || !policy.pageToken || extname(path) !== '.html') return bytes
+  return Buffer.from(String(bytes).replace('__WS_TOKEN__', policy.pageToken))
+}
+
+function encodingFor({ headers }: IncomingMessage): keyof typeof PACKERS | undefined {
+  const offers = String(headers['accept-encoding']).split(',')
+  const accepted = offers.filter((offer) => !/q=0(\.0*)?\s*$/.test(offer)).map((offer) => offer.split(';')[0]?.trim())
+  return (['br', 'gzip'] as const).find((encoding) => accepted.includes(encoding))
+}
+
+function pack(bytes: Buffer, encoding: keyof typeof PACKERS, etag: string): Promise<Buffer> {
+  const result = packed.get(encoding + etag) ?? PACKERS[encoding](bytes)
+  packed.set(encoding + etag, result)
+  return result
+}

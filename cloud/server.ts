@@ -1,0 +1,104 @@
+/** The service for a test: on a free port, quiet until asked, with a journal, faults, and a hand in its store. */
+
+import { randomInt, randomUUID } from 'node:crypto'
+import type { AgentRow, ThreadId } from '@/wire/types'
+import { announceDashboard } from './dashboard'
+import { demoComputers } from './demo/cast'
+import { endLife, startLife } from './demo/life'
+import { createFaults } from './faults'
+import { createTap, type Rule } from './faults/tap'
+import { announceEntries } from './history'
+import { listen } from './host'
+import { createJournal } from './journal'
+import { createService, type Mail, type ServiceOptions } from './service'
+import { type Account, addEntry, agentsOf, createAccount, type Entry, type EntryDraft, entriesOf } from './store'
+import { issueToken } from './tokens'
+import type { Script } from './turns'
+
+export type Cloud = Awaited<ReturnType<typeof createCloud>>
+
+interface AccountOptions {
+  email?: string
+  password?: string
+  verified?: boolean
+  /** Whether it has Studio (Atlas, Nova, Iris) and Office (Juno, Otto), all idle. */
+  computers?: boolean
+}
+
+export async function createCloud(options: Partial<ServiceOptions> = {}) {
+  const journal = createJournal()
+  const rules = new Set<Rule>()
+  const mail: Mail[] = []
+  const service = createService({
+    secret: randomUUID(),
+    makeCode: () => String(randomInt(100_000, 1_000_000)),
+    onMail: (sent) => mail.push(sent),
+    onCrash: (report) => journal.note({ kind: 'crash', report }),
+    ...options,
+  })
+  service.tap = createTap(rules, journal)
+  const faults = createFaults(service, rules, journal)
+  const host = await listen(service, 0)
+
+  function account({ computers = true, ...identity }: AccountOptions = {}): Account {
+    const email = `person${service.accounts.size + service.deletedUids.size + 1}@uvra.test`
+    const made = createAccount(service, { email, password: 'correct horse', verified: true, ...identity })
+    made.computers = computers ? demoComputers(service.clock.now()) : []
+    return made
+  }
+
+  const me = account({ email: 'me@uvra.test' })
+
+  return {
+    url: host.url,
+    journal,
+    faults,
+    /** The codes and reset links that went out. */
+    mail,
+    /** The account that devices are signed in to, and that everything below means, unless told otherwise. */
+    me,
+    /** Makes one more. */
+    account,
+    token: (of = me) => issueToken(service, of),
+    until: journal.until,
+    /** Lets the service's time pass at once. The page's clock is the browser's business. */
+    skip: service.clock.skip,
+
+    /** Stores an entry that nobody asked for, a reply unless it says otherwise, and tells the devices. */
+    say(thread: ThreadId, entry: string | EntryDraft, of = me): Entry {
+      const stored = addEntry(of, thread, typeof entry === 'string' ? { text: entry } : entry)
+      announceEntries(of, thread, [stored])
+      return stored
+    },
+
+    /** The texts of a thread as the store has them, oldest first. */
+    texts: (thread: ThreadId, of = me) =>
+      entriesOf(of, thread).flatMap(({ text, edited }) => edited?.text ?? (text || [])),
+
+    /** From now on `script` answers every line, in any thread. */
+    script(script: Script, of = me): void {
+      of.script = script
+    },
+
+    /** Edits the store, then sends a dashboard. */
+    change(edit: (account: Account) => void, of = me): void {
+      edit(of)
+      announceDashboard(of)
+    },
+
+    changeAgent(agentId: string, fields: Partial<AgentRow>, of = me): void {
+      const agent = agentsOf(of).find((row) => row.agentId === agentId)
+      if (!agent) throw new Error(`There is no agent "${agentId}".`)
+      Object.assign(agent, { statusAt: service.clock.now() }, fields)
+      announceDashboard(of)
+    },
+
+    /** The agents' own life, as in the demo. */
+    life: (on: boolean, of = me) => (on ? startLife(of) : endLife(of)),
+
+    close(): void {
+      faults.reset()
+      host.close()
+    },
+  }
+}

@@ -1,0 +1,86 @@
+/** What the service does about each frame of the app. A name that is not here is ignored without an answer. */
+
+import { asList, asText } from '@/util/read'
+import { table } from '@/util/table'
+import { FRAME } from '@/wire/frames'
+import type { UpName } from '@/wire/types'
+import { dashboardOf } from '../dashboard'
+import { sendRecentHistory, startNewConversation } from '../history'
+import { changeQueue } from '../queue'
+import type { Fields } from '../service'
+import * as settings from '../settings'
+import { agentOfThread, threadNamed } from '../store'
+import { stopThread, takeLine } from '../turns'
+import { isWatching, type Line } from './line'
+
+type Handler = (line: Line, frame: Fields) => void
+
+const PULL_PAUSE_MS = 5000
+
+const HANDLERS = table<Handler>({
+  [FRAME.PING]: (line) => line.send({ type: FRAME.PONG }),
+  [FRAME.DASH_PULL]: pullDashboard,
+  [FRAME.CLIENT_PRESENCE]: notePresence,
+  [FRAME.REPLY_ACK]: noteDelivered,
+  [FRAME.RECONCILE_STATE]: reconcile,
+
+  [FRAME.TEXT]: takeLine,
+  [FRAME.BARGE_IN]: bargeIn,
+  [FRAME.QUEUE_RECALL]: (line, frame) => changeQueue(line, 'recall', frame),
+  [FRAME.QUEUE_EDIT]: (line, frame) => changeQueue(line, 'edit', frame),
+  [FRAME.QUEUE_NOW]: (line, frame) => changeQueue(line, 'now', frame),
+  [FRAME.NEW_SESSION]: startNewConversation,
+
+  [FRAME.SET_LANG]: settings.setLang,
+  [FRAME.SET_SPEECH_LANG]: settings.setSpeechLang,
+  [FRAME.SET_SPEAK]: settings.setSpeak,
+  [FRAME.SET_AGENT_NAME]: settings.setAgentName,
+  [FRAME.SET_BRAIN]: settings.setBrain,
+  [FRAME.SET_ASSISTANT_BRAIN]: settings.setAssistantBrain,
+} satisfies Partial<Record<UpName, Handler>>)
+
+/** All that an anonymous device may ask for; whatever else it sends is dropped. */
+const OPEN_TO_ANYONE: string[] = [FRAME.PING, FRAME.DASH_PULL]
+
+export function handleFrame(line: Line, frame: Fields): void {
+  const type = asText(frame.type)
+  if (line.account.email || OPEN_TO_ANYONE.includes(type)) HANDLERS[type]?.(line, frame)
+}
+
+function pullDashboard(line: Line): void {
+  if (line.justPulled) return
+  line.justPulled = true
+  line.account.clock.after(PULL_PAUSE_MS, () => {
+    line.justPulled = false
+  })
+  line.send(dashboardOf(line.account))
+}
+
+/** Whoever walks in on an agent at work sees its latest step at once. */
+function notePresence(line: Line, { visible, view }: Fields): void {
+  const before = { ...line }
+  line.visible = visible !== false
+  line.view = typeof view === 'string' ? view : undefined
+  for (const [thread, { turn }] of line.account.desks) {
+    if (turn?.latestStep && isWatching(line, thread) && !isWatching(before, thread)) line.send(turn.latestStep)
+  }
+}
+
+function noteDelivered({ account }: Line, frame: Fields): void {
+  const ids = new Set(asList(frame.ids))
+  for (const entry of account.entries) if (ids.has(entry.rid)) entry.delivered = true
+}
+
+function reconcile(line: Line, frame: Fields): void {
+  const brain = threadNamed(frame.brain)
+  sendRecentHistory(line, brain)
+  line.send(dashboardOf(line.account))
+  line.send({ type: FRAME.RECONCILE_COMPLETE, brain, clientMessageId: asText(frame.clientMessageId) })
+}
+
+function bargeIn({ account }: Line, { brain = account.activeThread, why }: Fields): void {
+  const thread = threadNamed(brain)
+  // Talking over this kind of agent silences its voice and leaves its work alone.
+  if (why === 'speech' && agentOfThread(account, thread)?.agentKind === 'claude-code') return
+  stopThread(account, thread)
+}

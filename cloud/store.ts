@@ -1,0 +1,168 @@
+/** The one record of an account, which all its devices share. Everything lives in memory. */
+
+import { randomUUID } from 'node:crypto'
+import { asText } from '@/util/read'
+import { type Table, table } from '@/util/table'
+import type { AgentRow, ComputerRow, Dashboard, FeedItem, RemovedEntry, ThreadId, WireEntry } from '@/wire/types'
+import type { Clock } from './clock'
+import type { Service } from './service'
+import type { Instance } from './socket/line'
+import type { Desk, Script } from './turns'
+
+export interface Account extends Identity, Conversations, Settings, Running {
+  clock: Clock
+  computers: ComputerRow[]
+  feed: FeedItem[]
+  /** Keys that go into every dashboard as they stand. */
+  dashboardExtras: Partial<Dashboard>
+}
+
+interface Identity {
+  uid: string
+  /** Empty for an anonymous account. */
+  email: string
+  password: string
+  verified: boolean
+  code?: { digits: string; sentAt: number; wrongTries: number }
+  resetLink?: { token: string; sentAt: number }
+  /** Issue times in seconds: of the newest token, and of the newest that no longer counts. */
+  lastIssued: number
+  revokedUpTo: number
+}
+
+interface Conversations {
+  /** Of all threads, by rising `seq`. */
+  entries: Entry[]
+  lastSeq: number
+  removed: RemovedEntry[]
+  resetEpochs: Table<number>
+  /** The ids of all inputs ever taken; they outlive their entries, so that a late repeat is still known. */
+  takenIds: Set<string>
+  /** The id of each request for a new conversation → the epoch that it began. */
+  epochsByRequest: Map<string, number>
+  /** How many entries a connecting device gets. */
+  historyWindow: number
+}
+
+interface Settings {
+  lang: string
+  langChosen: boolean
+  speechLang?: string
+  activeThread: ThreadId
+  /** The agent that thinks for the cloud assistant. */
+  assistantAgentId?: string
+  /** Names given by the user; the rows keep the computer's own. */
+  agentNames: Table<string>
+  mutedThreads: Set<ThreadId>
+}
+
+/** What a restart of the process would lose. */
+interface Running {
+  instances: Map<string, Instance>
+  desks: Map<ThreadId, Desk>
+  lastTurn: number
+  /** Work ended while no device was there to see it. */
+  missedWork: boolean
+  /** Ends the agents' own life; absent while they have none. */
+  life?: AbortController
+  /** Answers every line, in the place of the assistant and the agents. */
+  script?: Script
+}
+
+export type Entry = WireEntry & { brain: ThreadId }
+export type EntryDraft = Omit<Partial<WireEntry>, 'seq' | 'brain'>
+
+export const ASSISTANT = 'assistant'
+export const DEMO = { uid: 'demo', email: 'demo@uvra.test', password: 'demodemo' }
+
+const ASSISTANT_ALIASES = ['', 'master', 'orlavo']
+/** As many as a device keeps. */
+const HISTORY_WINDOW = 600
+
+export function createAccount(service: Service, known: Partial<Identity> = {}): Account {
+  const account: Account = {
+    uid: randomUUID(),
+    email: '',
+    password: '',
+    verified: false,
+    lastIssued: 0,
+    revokedUpTo: 0,
+    ...known,
+    clock: service.clock,
+    computers: [],
+    feed: [],
+    dashboardExtras: {},
+    entries: [],
+    lastSeq: 0,
+    removed: [],
+    resetEpochs: table(),
+    takenIds: new Set(),
+    epochsByRequest: new Map(),
+    historyWindow: HISTORY_WINDOW,
+    lang: 'en',
+    langChosen: false,
+    activeThread: ASSISTANT,
+    agentNames: table(),
+    mutedThreads: new Set(),
+    instances: new Map(),
+    desks: new Map(),
+    lastTurn: 0,
+    missedWork: false,
+  }
+  service.accounts.set(account.uid, account)
+  if (account.email) service.furnish?.(account)
+  return account
+}
+
+export function accountByEmail(service: Service, email: string): Account | undefined {
+  return email ? [...service.accounts.values()].find((account) => account.email === email) : undefined
+}
+
+/** Always there: whoever deletes it finds a fresh one at the next sign-in. */
+export function demoAccount(service: Service): Account {
+  const uid = service.deletedUids.has(DEMO.uid) ? randomUUID() : DEMO.uid
+  return accountByEmail(service, DEMO.email) ?? createAccount(service, { ...DEMO, uid, verified: true })
+}
+
+/** A reply unless the draft says otherwise. Nobody is told yet. */
+export function addEntry(account: Account, brain: ThreadId, draft: EntryDraft): Entry {
+  const seq = ++account.lastSeq
+  const entry: Entry = { ts: account.clock.now(), r: 'cc', kind: 'text', ...draft, seq, brain }
+  if (entry.r === 'cc') entry.rid ??= `r-${randomUUID()}`
+  account.entries.push(entry)
+  return entry
+}
+
+export function entriesOf(account: Account, thread: ThreadId): Entry[] {
+  return account.entries.filter(({ brain }) => brain === thread)
+}
+
+export function epochOf(account: Account, thread: ThreadId): number {
+  return account.resetEpochs[thread] ?? 0
+}
+
+/** The thread that a frame or a request names. */
+export function threadNamed(name: unknown): ThreadId {
+  const text = asText(name)
+  return ASSISTANT_ALIASES.includes(text) ? ASSISTANT : text
+}
+
+export function threadOfAgent({ agentId }: Pick<AgentRow, 'agentId'>): ThreadId {
+  return `agent:${agentId}`
+}
+
+export function agentsOf(account: Account): AgentRow[] {
+  return account.computers.flatMap(({ agents }) => agents)
+}
+
+export function agentOfThread(account: Account, thread: ThreadId): AgentRow | undefined {
+  return agentsOf(account).find((agent) => threadOfAgent(agent) === thread)
+}
+
+export function threadsOf(account: Account): ThreadId[] {
+  return [ASSISTANT, ...agentsOf(account).map(threadOfAgent)]
+}
+
+export function nameOfAgent(account: Account, agent: AgentRow): string {
+  return account.agentNames[agent.agentId] || agent.name
+}

@@ -1,0 +1,179 @@
+/** Turns: a thread works on one thing at a time. What is said in a turn is a script's business, not this module's. */
+
+import { textAsServerKeeps } from '@/util/kept-text'
+import { asNumber, asRecord, asText } from '@/util/read'
+import { inputAck } from '@/wire/fields-input'
+import { FRAME } from '@/wire/frames'
+import type { DownFrame, QuoteRef, ThreadId, WorkStep } from '@/wire/types'
+import { agentAnswers, nobodyThere } from './agents'
+import { assistantAnswers } from './assistant'
+import { beginWork, endWork } from './computers'
+import { announceEntries } from './history'
+import type { Fields } from './service'
+import { type Instance, type Line, tell } from './socket/line'
+import { type Account, ASSISTANT, addEntry, agentOfThread, type Entry, threadNamed } from './store'
+import { createTurn, type Turn } from './turns/turn'
+
+export type Script = (turn: Turn) => void | Promise<void>
+
+/** Where a thread's work lies: the turn in hand, and the lines that wait for theirs. */
+export interface Desk {
+  turn?: RunningTurn
+  queue: Input[]
+}
+
+export interface RunningTurn {
+  account: Account
+  thread: ThreadId
+  id: number
+  /** The lines that it answers, the one that began it first. None in work that an agent does by itself. */
+  inputs: Input[]
+  /** Handed in while it ran, and not read yet. */
+  unread: Input[]
+  replies: Entry[]
+  /** Steps that no reply carries yet. */
+  steps: WorkStep[]
+  latestStep?: DownFrame
+  ended: AbortController
+}
+
+export interface Input {
+  entry: Entry
+  from: Instance
+}
+
+const BETWEEN_TURNS_MS = 300
+const READ_AFTER_MS = 1500
+
+/** Stores a typed line exactly once, and answers it as soon as its thread can. */
+export function takeLine(line: Line, frame: Fields): void {
+  const { account } = line
+  const thread = threadNamed(frame.brain ?? account.activeThread)
+  const text = textAsServerKeeps(asText(frame.text))
+  const cmid = asText(frame.clientMessageId) || undefined
+  if (!text) return
+  if (cmid) {
+    const repeated = account.takenIds.has(cmid)
+    account.takenIds.add(cmid)
+    line.send(inputAck(cmid, thread, repeated))
+    if (repeated) return
+  }
+  const entry = addEntry(account, thread, { r: 'me', text, cmid, quote: quoteOf(frame.quote) })
+  const input = { entry, from: line.instance }
+  const desk = deskOf(account, thread)
+
+  // An agent's own chores give way to a person.
+  if (desk.turn?.inputs.length === 0) endTurn(desk.turn, 'stopped')
+  if (!desk.turn && desk.queue.length === 0) answer(account, input)
+  else if (desk.turn && agentOfThread(account, thread)?.agentKind === 'claude-code') handIn(desk.turn, input)
+  else enqueue(account, input)
+}
+
+/** Work that nobody asked for in the chat; left undone when the thread has something better to do. */
+export function startChore(account: Account, thread: ThreadId, task: string, script: Script): void {
+  const { turn, queue } = deskOf(account, thread)
+  if (!turn && queue.length === 0) void runTurn(account, thread, [], task, script)
+}
+
+/** Ends the running turn where it is, and lets go of every line that was still waiting. */
+export function stopThread(account: Account, thread: ThreadId): void {
+  const { turn, queue } = deskOf(account, thread)
+  const dropped = [...(turn?.unread.splice(0) ?? []), ...queue.splice(0)]
+  for (const { entry, from } of dropped) {
+    if (entry.cmid)
+      tell(from, { type: FRAME.TURN_INPUT_STOPPED, brain: thread, cmid: entry.cmid, at: account.clock.now() })
+  }
+  const entries = dropped.map(({ entry }) => entry)
+  if (turn) endTurn(turn, 'stopped', entries)
+  else announceEntries(account, thread, entries)
+}
+
+/** As when the process dies: all work is gone, and nobody is told. */
+export function abandonTurns(account: Account): void {
+  for (const { turn, queue } of account.desks.values()) {
+    turn?.ended.abort()
+    queue.length = 0
+  }
+  account.desks.clear()
+  account.lastTurn = 0
+}
+
+export function deskOf({ desks }: Account, thread: ThreadId): Desk {
+  const desk = desks.get(thread) ?? { queue: [] }
+  desks.set(thread, desk)
+  return desk
+}
+
+function answer(account: Account, input: Input): void {
+  const { brain, text = '', edited } = input.entry
+  void runTurn(account, brain, [input], edited?.text ?? text, scriptFor(account, brain))
+}
+
+function scriptFor(account: Account, thread: ThreadId): Script {
+  if (account.script) return account.script
+  if (thread === ASSISTANT) return assistantAnswers
+  return agentOfThread(account, thread)?.online ? agentAnswers : nobodyThere
+}
+
+async function runTurn(account: Account, thread: ThreadId, inputs: Input[], task: string, script: Script) {
+  const id = ++account.lastTurn
+  const ended = new AbortController()
+  const running: RunningTurn = { account, thread, id, inputs, unread: [], replies: [], steps: [], ended }
+  deskOf(account, thread).turn = running
+  tellAsker(running, FRAME.REPLY_START)
+  beginWork(running, task)
+
+  const turn = createTurn(running, task)
+  await script(turn)
+  await turn.linesMeanwhile()
+  if (!ended.signal.aborted) endTurn(running, 'done')
+}
+
+function endTurn(turn: RunningTurn, how: 'done' | 'stopped', unanswered: Entry[] = []): void {
+  const { account, thread, inputs, replies, steps } = turn
+  const desk = deskOf(account, thread)
+  turn.ended.abort()
+  desk.turn = undefined
+  if (steps.length > 0) replies.push(addEntry(account, thread, { text: '', work: { steps } }))
+
+  tellAsker(turn, FRAME.REPLY_END)
+  announceEntries(account, thread, [...inputs.map(({ entry }) => entry), ...replies, ...unanswered])
+  endWork(turn, how)
+
+  account.clock.after(BETWEEN_TURNS_MS, () => {
+    const next = desk.turn ? undefined : desk.queue.shift()
+    if (next) answer(account, next)
+  })
+}
+
+function tellAsker({ inputs: [first], id, thread }: RunningTurn, type: 'reply_start' | 'reply_end'): void {
+  if (first) tell(first.from, { type, turn: id, brain: thread, replyTo: first.entry.cmid })
+}
+
+function enqueue(account: Account, input: Input): void {
+  const { brain, cmid } = input.entry
+  const position = deskOf(account, brain).queue.push(input)
+  tell(input.from, { type: FRAME.TURN_QUEUED, brain, position, at: account.clock.now(), cmid, why: 'kind' })
+}
+
+/** Some agents take a line in the middle of their work, and answer it with the rest. */
+function handIn(turn: RunningTurn, input: Input): void {
+  const { clock } = turn.account
+  const { brain, cmid } = input.entry
+  turn.unread.push(input)
+  tell(input.from, { type: FRAME.TURN_MERGED_INTO_RUNNING, brain, n: 1, at: clock.now(), cmid, stage: 'handed' })
+
+  const read = () => {
+    turn.inputs.push(...turn.unread.splice(0, 1))
+    if (cmid) tell(input.from, { type: FRAME.TURN_INPUT_READ, brain, cmid, at: clock.now() })
+  }
+  clock.after(READ_AFTER_MS, read, turn.ended.signal)
+}
+
+function quoteOf(value: unknown): QuoteRef | undefined {
+  const quote = asRecord(value)
+  const seq = asNumber(quote.seq)
+  const ts = asNumber(quote.ts)
+  if (seq === undefined || ts === undefined) return
+  return { seq, ts, r: quote.r === 'me' ? 'me' : 'cc', text: asText(quote.text), who: asText(quote.who) || undefined }
+}

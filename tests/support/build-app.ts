@@ -1,0 +1,34 @@
+/** Builds the app once for a run of the journeys, into a folder of that run's own. */
+
+import { execFile } from 'node:child_process'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { promisify } from 'node:util'
+import type { TestProject } from 'vitest/node'
+
+declare module 'vitest' {
+  interface ProvidedContext {
+    /** Holds `dist/` and `dist-cloud/`. */
+    buildDir: string
+  }
+}
+
+const RUN = fileURLToPath(new URL('../../tools/run.js', import.meta.url))
+
+export default async function setup(project: TestProject): Promise<() => Promise<void>> {
+  const buildDir = await mkdtemp(join(tmpdir(), 'uvra-build-'))
+  const remove = () => rm(buildDir, { recursive: true, force: true })
+  // In a process of its own: inside the test runner the build would not be a production build.
+  const env = { ...process.env, NODE_ENV: 'production', UVRA_OUT: buildDir }
+  const build = async () => void (await promisify(execFile)(process.execPath, [RUN, 'build'], { env }))
+
+  await build().catch(async (error: unknown) => {
+    await remove()
+    throw error
+  })
+  project.provide('buildDir', buildDir)
+  project.onTestsRerun(build)
+  return remove
+}

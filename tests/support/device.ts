@@ -1,0 +1,139 @@
+/** One person's browser, and the few words in which a journey speaks of it. For anything else there is `page`. */
+
+import type { Browser, BrowserContext, Locator, Page } from 'playwright-core'
+import { table } from '@/util/table'
+import type { ThreadId } from '@/wire/types'
+import { DEVICE_COOKIE } from '../../cloud/faults/tap'
+import type { Cloud } from '../../cloud/server'
+import type { Account } from '../../cloud/store'
+
+export interface DeviceOptions {
+  size?: keyof typeof SIZES
+  colorScheme?: 'dark' | 'light'
+  /** The browser's language: "en-US", "ar" … */
+  locale?: string
+  /** Who is signed in: `cloud.me`, another account, or nobody. */
+  account?: Account | null
+  consented?: boolean
+  /** In local storage before the first visit. */
+  storage?: Record<string, string>
+  /** The first page. With null nothing is loaded yet: prepare `page` or `context`, then `visit`. */
+  path?: string | null
+  /** Puts the page's time under the control of `page.clock`. */
+  fakeClock?: boolean
+}
+
+export interface Device {
+  /** What the journal calls it. A device can be given to any fault as its `on`; its tabs share the name. */
+  name: string
+  context: BrowserContext
+  page: Page
+  composer: Locator
+  visit(path?: string): Promise<void>
+  reload(): Promise<void>
+  /** Waits until the app has its line, and with it the history and the dashboard. */
+  connected(): Promise<void>
+  /** The thread's row in the chat list. */
+  row(thread: ThreadId): Locator
+  /** Goes to a thread from wherever the app is, by way of the list. */
+  open(thread: ThreadId): Promise<void>
+  backToList(): Promise<void>
+  /** Types a line and sends it. */
+  say(text: string): Promise<void>
+  /** The bubbles that contain `text`. */
+  bubble(text: string | RegExp): Locator
+  /** The words of the open thread's bubbles, oldest first, without their marks and buttons. */
+  bubbles(): Promise<string[]>
+  /** The line under the name in the header. */
+  status(): Promise<string>
+  /** The toast in sight, else the empty text. */
+  toast(): Promise<string>
+  stored(key: string): Promise<string | null>
+  /** Takes the network away, open sockets included, or gives it back. */
+  setOffline(offline: boolean): Promise<void>
+  /** Another tab of the same browser. */
+  newTab(path?: string): Promise<Device>
+}
+
+const SIZES = {
+  phone: { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true },
+  desktop: { viewport: { width: 1280, height: 800 } },
+}
+
+const WAIT_MS = 10_000
+
+/** What a bubble holds beside its words. */
+const BUBBLE_TRIMMINGS = '.msgfate, .qmark, button, details, time'
+
+export async function openDevice(browser: Browser, cloud: Cloud, name: string, options: DeviceOptions) {
+  const { size = 'phone', colorScheme = 'dark', locale = 'en-US', account = cloud.me, consented = true } = options
+  const storage = table<string>()
+  if (account) storage.ew_backend = JSON.stringify({ mode: 'cloud', token: cloud.token(account) })
+  if (account && consented) storage.ew_consent_v1 = '1'
+  const localStorage = Object.entries({ ...storage, ...options.storage }).map(([name, value]) => ({ name, value }))
+
+  const context = await browser.newContext({
+    ...SIZES[size],
+    colorScheme,
+    locale,
+    timezoneId: 'UTC',
+    baseURL: cloud.url,
+    storageState: { cookies: [], origins: [{ origin: cloud.url, localStorage }] },
+  })
+  context.setDefaultTimeout(WAIT_MS)
+  await context.addCookies([{ name: DEVICE_COOKIE, value: name, url: cloud.url, httpOnly: true }])
+  if (options.fakeClock) await context.clock.install()
+  return deviceOn(await context.newPage(), name, cloud)
+}
+
+function deviceOn(page: Page, name: string, cloud: Cloud): Device {
+  const context = page.context()
+  const device: Device = {
+    name,
+    context,
+    page,
+    composer: page.locator('#ta'),
+    visit: async (path = '/') => void (await page.goto(path)),
+    reload: async () => void (await page.reload()),
+    connected: () => page.locator('#condot.connected').waitFor({ state: 'attached' }),
+    row: (thread) => page.locator(`.chatrow[data-k="${thread}"]`),
+    async open(thread) {
+      await device.row(thread).waitFor({ state: 'attached' })
+      await device.backToList()
+      await device.row(thread).click()
+      await device.composer.waitFor()
+    },
+    async backToList() {
+      const back = page.locator('#backtolist')
+      if (await back.isVisible()) await back.click()
+    },
+    async say(text) {
+      await device.composer.fill(text)
+      await device.composer.press('Enter')
+    },
+    bubble: (hasText) => page.locator('#log .bubble', { hasText }),
+    bubbles: () => page.locator('#log .bubble').evaluateAll(wordsOfBubbles, BUBBLE_TRIMMINGS),
+    status: async () => (await page.locator('#status').textContent()) ?? '',
+    toast: async () => (await page.locator('#toast:visible').allTextContents()).join(''),
+    stored: (key) => page.evaluate((key) => localStorage.getItem(key), key),
+    async setOffline(offline) {
+      await context.setOffline(offline)
+      if (offline) cloud.faults.drop(device)
+    },
+    async newTab(path) {
+      const tab = deviceOn(await context.newPage(), name, cloud)
+      await tab.visit(path)
+      return tab
+    },
+  }
+  return device
+}
+
+/** Runs in the page. */
+function wordsOfBubbles(bubbles: Element[], trimmings: string): string[] {
+  return bubbles.map((bubble) => {
+    const copy = document.importNode(bubble, true)
+    for (const trimming of copy.querySelectorAll(trimmings)) trimming.remove()
+    return copy.textContent.trim()
+  })
+}

@@ -1,0 +1,84 @@
+/**
+ * The `test` of the journeys: a service of its own for each, and browsers that are signed in to it. Every journey
+ * ends with the same check: the app sent no field outside the contract, threw nothing, and reported no crash.
+ */
+
+import { join } from 'node:path'
+import { type Browser, chromium } from 'playwright-core'
+import { test as base, expect, inject } from 'vitest'
+import { type Cloud, createCloud } from '../../cloud/server'
+import { findChromium } from '../../tools/chromium.js'
+import { type Device, type DeviceOptions, openDevice } from './device'
+
+export type { Cloud, Device }
+export { expect }
+
+interface Fixtures {
+  browser: Browser
+  cloud: Cloud
+  /** Opens one more device. A signed-in one at the app's own page is connected when it is handed over. */
+  device: (options?: DeviceOptions) => Promise<Device>
+  phone: Device
+  desktop: Device
+  /** Page errors and crash reports that this journey brings about on purpose: push a pattern for each. */
+  expectedErrors: RegExp[]
+}
+
+const PICTURES = 'test-results/journeys'
+
+export const test = base.extend<Fixtures>({
+  browser: [
+    async ({}, use) => {
+      const browser = await chromium.launch({ executablePath: findChromium() })
+      await use(browser)
+      await browser.close()
+    },
+    { scope: 'file' },
+  ],
+
+  async cloud({}, use) {
+    const cloud = await createCloud({ appDir: join(inject('buildDir'), 'dist') })
+    await use(cloud)
+    cloud.close()
+  },
+
+  expectedErrors: ({}, use) => use([]),
+
+  async device({ browser, cloud, expectedErrors, task }, use) {
+    const devices: Device[] = []
+    const pageErrors: string[] = []
+    let opened = 0
+
+    await use(async (options = {}) => {
+      const { size = 'phone', path = '/', account } = options
+      const device = await openDevice(browser, cloud, `${size}-${++opened}`, options)
+      devices.push(device)
+      device.context.on('weberror', (thrown) => pageErrors.push(thrown.error().stack || thrown.error().message))
+      if (path !== null) await device.visit(path)
+      if (path === '/' && account !== null) await device.connected()
+      return device
+    })
+
+    const crashes = cloud.journal.of('crash').map(({ report }) => `Crash report: ${report.reason}`)
+    const trouble = [
+      ...cloud.journal.of('extra').map(({ type, fields }) => `Outside the contract: ${fields.join(', ')} in "${type}"`),
+      ...[...pageErrors, ...crashes].filter((error) => !expectedErrors.some((pattern) => pattern.test(error))),
+    ]
+    if (task.result?.state === 'fail' || trouble.length > 0) await takePictures(devices, task.name)
+    await Promise.all(devices.map(({ context }) => context.close()))
+    expect(trouble).toEqual([])
+  },
+
+  phone: async ({ device }, use) => use(await device({ size: 'phone' })),
+  desktop: async ({ device }, use) => use(await device({ size: 'desktop' })),
+})
+
+async function takePictures(devices: Device[], journey: string): Promise<void> {
+  for (const { name, context } of devices) {
+    for (const [tab, page] of context.pages().entries()) {
+      const path = join(PICTURES, `${journey.replace(/\W+/g, '-').slice(0, 80)}.${name}.${tab + 1}.png`)
+      // A frozen page gives no picture, and that must not hide why the journey failed.
+      await page.screenshot({ path, timeout: 2000 }).catch(() => {})
+    }
+  }
+}
