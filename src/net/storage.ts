@@ -12,14 +12,24 @@ export interface Store {
   keys(): string[]
 }
 
+/** False while what is stored belongs to somebody who signed in from another tab. */
+export let mayWriteLocal = () => true
+
 /** Kept on the device, shared by all tabs. */
-export const local = /* @__PURE__ */ createStore(() => localStorage)
+export const local = /* @__PURE__ */ createStore(
+  () => localStorage,
+  () => mayWriteLocal(),
+)
 
 /** Kept for this tab. */
 export const session = /* @__PURE__ */ createStore(() => sessionStorage)
 
+export function guardLocalWrites(mayWrite: () => boolean): void {
+  mayWriteLocal = mayWrite
+}
+
 /** Even naming the storage object can throw, hence the accessor. */
-function createStore(storage: () => Storage): Store {
+function createStore(storage: () => Storage, mayWrite = () => true): Store {
   function guarded<Result>(use: (storage: Storage) => Result, refused: Result): Result {
     try {
       return use(storage())
@@ -29,6 +39,7 @@ function createStore(storage: () => Storage): Store {
   }
   const get = (key: string) => guarded((it) => it.getItem(key), null)
   const set = (key: string, value: string) =>
+    mayWrite() &&
     guarded((it) => {
       it.setItem(key, value)
       return true
@@ -39,7 +50,9 @@ function createStore(storage: () => Storage): Store {
     set,
     getJson: (key) => parseJson(get(key)),
     setJson: (key, value) => set(key, JSON.stringify(value)),
-    remove: (key) => guarded((it) => it.removeItem(key), undefined),
+    remove(key) {
+      if (mayWrite()) guarded((it) => it.removeItem(key), undefined)
+    },
     keys: () => guarded<string[]>(Object.keys, []),
   }
 }

@@ -1,0 +1,66 @@
+/** The door to everything behind the sign-in gate, and the list of what each of its controls does. */
+
+import { doGoogle, doRequestReset, doResend, dropGoogleOnNative, initAuthActions } from '@/ui/auth-actions'
+import { onAuthView, openAuthGate } from '@/ui/auth-gate'
+import { authViews, showAuthView } from '@/ui/auth-views'
+import { isEnter } from '@/ui/dom'
+import { isRemember, setRemember } from './remembered'
+import { authSetMode, doAuthSubmit, openEmptyForm } from './sign-in'
+import { ACCT, onAccountChange, pendingVerify } from './state'
+import { gateBack, noteGateView, renderAccountSwitch } from './switcher'
+import { doVerify, enterApp, leaveVerify } from './verify'
+
+export { authSetMode } from './sign-in'
+export { mountSwitcher } from './switcher'
+export { openVerify } from './verify'
+
+export function wireAuth(): void {
+  const { main, pick, verify, reset } = authViews()
+  initAuthActions(
+    () => pendingVerify?.email ?? ACCT.email,
+    () => pendingVerify?.token ?? '',
+  )
+
+  onSubmit(main.el, doAuthSubmit)
+  main.email.onkeydown = (key) => {
+    if (!isEnter(key)) return
+    key.preventDefault()
+    main.password.focus()
+  }
+  main.remember.checked = isRemember()
+  main.remember.onchange = () => setRemember(main.remember.checked)
+  main.toggle.onclick = () => authSetMode(ACCT.mode === 'login' ? 'signup' : 'login')
+  main.forgot.onclick = () => {
+    openAuthGate('authReset')
+    reset.email.value = main.email.value.trim() || reset.email.value
+  }
+  main.google.onclick = doGoogle
+  main.back.onclick = () => void gateBack()
+  dropGoogleOnNative()
+
+  pick.other.onclick = () => openEmptyForm('login')
+
+  onSubmit(verify.el, doVerify)
+  verify.resend.onclick = () => void doResend()
+  verify.later.onclick = enterApp
+  verify.other.onclick = () => leaveVerify('login')
+
+  onSubmit(reset.el, doRequestReset)
+  reset.back.onclick = () => openAuthGate('authMain')
+
+  authSetMode('login')
+  onAccountChange(renderAccountSwitch)
+  onAuthView((view) => {
+    showAuthView(view)
+    // It names an address, which must not wait in the page for the next person.
+    if (view !== 'authVerify') verify.sub.textContent = ''
+    noteGateView(view)
+  })
+}
+
+function onSubmit(form: HTMLFormElement, submit: () => Promise<void>): void {
+  form.onsubmit = (event) => {
+    event.preventDefault()
+    void submit()
+  }
+}

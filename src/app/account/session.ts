@@ -1,0 +1,161 @@
+/**
+ * Signing in and out. Both take the same road, in this order: the leaving person's uploads, push and audio are
+ * proven stopped, their socket is closed, the wipe runs, and only then does the token change.
+ */
+
+import { t } from '@/i18n'
+import { rememberAccount, renewedToken } from '@/net/account-store'
+import { authPost } from '@/net/auth-api'
+import { backendToken, getBackend, saveBackend } from '@/net/backend'
+import { clearPendingByo, disconnect, forceReconnect } from '@/net/ws'
+import { attempt, attemptAsync } from '@/util/attempt'
+import { watchIdentity } from '@/util/identity'
+import { armPending, clearPending } from '@/util/pending'
+import { asText } from '@/util/read'
+import { tokenIdentity } from '@/util/token-identity'
+import { enforceLoginGate } from './login-gate'
+import { claimLocalData } from './owner'
+import { forget, isRemember, leaving } from './remembered'
+import { type Account, beginTransition, deps, isLocalMode, renderAccount, setAccount } from './state'
+
+interface CommitOptions {
+  /** Who it is, when the caller knows. Otherwise the service is asked before the gate is decided. */
+  account?: Account
+  keepGate?: boolean
+  /** Asked after the waits, as the last thing before the token is written. */
+  stillWanted?: () => boolean
+}
+
+const LOGOUT_ARMED_MS = 3500
+/** Updates are not downloaded while the gate is open; this long after a sign-in the check catches up. */
+const UPDATE_CHECK_MS = 3000
+
+/** The label of the sign-out key while it waits for its second tap. */
+let armedLabel: HTMLElement | null = null
+
+/** Makes `token` the running session. False when the old audio would not stop or a later change took over. */
+export async function authOnSession(token: string, { account, keepGate, stillWanted }: CommitOptions = {}) {
+  const callGoesOn = deps.NVC.acceptsCredential(token)
+  return replaceToken(token, stillWanted, () => {
+    if (account) signInAs(account)
+    reconnect()
+    if (callGoesOn) attempt('account', deps.NVC.updateCredential)
+    setTimeout(() => void attemptAsync('update', () => window.otaCheck?.(false)), UPDATE_CHECK_MS)
+    const refreshed = refreshAccount()
+    if (keepGate) return
+    if (account) enforceLoginGate()
+    else void refreshed.then((answered) => answered && enforceLoginGate())
+  })
+}
+
+/** Stores `token`, behind the identity boundary when it is another person's. `then` follows without a pause. */
+export async function replaceToken(token: string, stillWanted = () => true, then?: () => void): Promise<boolean> {
+  const isLatest = beginTransition()
+  const uid = tokenIdentity(token)
+  const personChanges = !uid || uid !== tokenIdentity(backendToken())
+  if (personChanges && !(await quietDown())) return false
+  if (!isLatest() || !stillWanted()) return false
+  if (personChanges) sealAndWipe()
+  storeToken(token)
+  then?.()
+  return true
+}
+
+/** False when the audio would not stop or a later change took over: the account then stays signed in. */
+export async function doLogout(): Promise<boolean> {
+  const who = leaving()
+  const isLatest = beginTransition()
+  if (!(await quietDown()) || !isLatest()) return false
+  forget(who)
+  sealAndWipe()
+  blankToken()
+  reconnect()
+  // Whoever signs in next starts on the list, not on the settings that this person left by.
+  deps.goHome()
+  enforceLoginGate()
+  return true
+}
+
+/** Two taps, because the system's own confirm dialog is not reliable in the shells' web views. */
+export function onLogoutClick(label: HTMLElement): void {
+  if (armedLabel) {
+    disarmLogout()
+    void doLogout()
+    return
+  }
+  armedLabel = label
+  relabel(label, 'auth.logout.again')
+  armPending('logout', LOGOUT_ARMED_MS, disarmLogout)
+}
+
+export function disarmLogout(): void {
+  clearPending('logout')
+  if (armedLabel) relabel(armedLabel, 'auth.logout')
+  armedLabel = null
+}
+
+/**
+ * Asks the service who is signed in. Without a good answer nothing changes, so a returning user stays in
+ * during an outage; an expired token is caught by the socket. False when the person changed meanwhile.
+ */
+export async function refreshAccount(): Promise<boolean> {
+  const asked = backendToken()
+  if (!asked || isLocalMode()) return true
+  const samePerson = watchIdentity()
+  const me = (await authPost('/auth/me', {}, true).catch(() => null))?.j
+  if (!samePerson()) return false
+  if (!me?.ok) return true
+
+  const email = asText(me.email)
+  const account = me.anonymous || !email ? null : { email, verified: me.verified === true }
+  if (backendToken() === asked && !isLocalMode()) {
+    // The open socket stays: the old token is good until it expires.
+    const renewed = renewedToken(me, asked)
+    if (renewed) storeToken(renewed)
+    if (account && isRemember()) rememberAccount({ uid: asText(me.uid), email, token: renewed || asked })
+  }
+  if (account) signInAs(account)
+  else setAccount(null)
+  return true
+}
+
+export function signInAs(account: Account): void {
+  claimLocalData()
+  setAccount(account)
+}
+
+/** The next connection fetches an anonymous token. */
+export function blankToken(): void {
+  if (backendToken()) storeToken('')
+  renderAccount()
+}
+
+/** Push and audio stop side by side, so that waiting for the service never keeps a microphone open. */
+async function quietDown(): Promise<boolean> {
+  attempt('account', deps.clearStaged)
+  const pushGone = deps.unsubscribePushForIdentityBoundary()
+  clearPendingByo()
+  if (!(await attemptAsync('account', deps.stopAudioForIdentityBoundary))) return false
+  await pushGone
+  return true
+}
+
+/** The socket goes first: a late frame of the old account must find no way in. */
+function sealAndWipe(): void {
+  disconnect()
+  deps.resetLocalHistoryForIdentitySwitch()
+}
+
+function storeToken(token: string): void {
+  saveBackend({ mode: 'cloud', ...getBackend(), token })
+}
+
+function reconnect(): void {
+  deps.setActive(true)
+  forceReconnect()
+}
+
+function relabel(label: HTMLElement, key: 'auth.logout' | 'auth.logout.again'): void {
+  label.dataset.i18n = key
+  label.textContent = t(key)
+}

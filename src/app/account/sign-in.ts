@@ -1,0 +1,87 @@
+/** The gate's main form: sign in, or sign up. */
+
+import { t } from '@/i18n'
+import { type AuthReply, authErr, authPost } from '@/net/auth-api'
+import { authMsg, emptyAuthFields, openAuthGate } from '@/ui/auth-gate'
+import { authViews, keyed } from '@/ui/auth-views'
+import { PASSWORD_MIN } from '@/util/credentials'
+import { watchIdentity } from '@/util/identity'
+import { asText } from '@/util/read'
+import { authOnSession } from './session'
+import { ACCT, beginTransition, setPendingVerify } from './state'
+import { openVerify } from './verify'
+
+export type FormMode = typeof ACCT.mode
+
+const MODES = {
+  login: { sub: 'auth.login.sub', submit: 'auth.btn.login', toggle: 'auth.to_signup', fill: 'current-password' },
+  signup: { sub: 'auth.signup.sub', submit: 'auth.btn.signup', toggle: 'auth.to_login', fill: 'new-password' },
+} as const
+
+/** Only the reply to the latest submission is used. */
+let submissions = 0
+
+export function authSetMode(mode: FormMode): void {
+  const { sub, main } = authViews()
+  const texts = MODES[mode]
+  ACCT.mode = mode
+  keyed(sub, texts.sub)
+  keyed(main.submit, texts.submit)
+  keyed(main.toggle, texts.toggle)
+  main.password.autocomplete = texts.fill
+  authMsg('')
+}
+
+export function openEmptyForm(mode: FormMode): void {
+  authSetMode(mode)
+  emptyAuthFields()
+  openAuthGate('authMain')
+}
+
+export async function doAuthSubmit(): Promise<void> {
+  const { main } = authViews()
+  const { mode } = ACCT
+  const email = main.email.value.trim()
+  const password = main.password.value
+  if (!email) return authMsg(t('auth.err.bad_email'), 'err')
+  if (mode === 'signup' && password.length < PASSWORD_MIN) return authMsg(t('auth.err.weak_password'), 'err')
+
+  const mine = ++submissions
+  const samePerson = watchIdentity()
+  const isCurrent = () => mine === submissions && samePerson()
+  setPendingVerify(null)
+  // An earlier sign-in that still waits for the audio to stop must not overtake this one.
+  beginTransition()
+  main.submit.disabled = true
+  authMsg(t('auth.working'))
+
+  const body = { email, password, clientCaps: ['verify_only'] }
+  const reply = await authPost(`/auth/${mode}`, body, false).catch(() => null)
+  if (!isCurrent()) return
+  if (reply) {
+    const failure = await enterWith(reply, email, mode)
+    if (failure && isCurrent()) authMsg(failure, 'err')
+  } else {
+    authMsg(t('auth.err.network'), 'err')
+    keyed(main.submit, 'auth.btn.retry')
+  }
+  if (isCurrent()) main.submit.disabled = false
+}
+
+/** Goes where the reply leads, or gives the words for why it leads nowhere. */
+async function enterWith({ status, j }: AuthReply, typedEmail: string, mode: FormMode): Promise<string | undefined> {
+  const token = asText(j.token)
+  const email = asText(j.email) || typedEmail
+  const mustVerify = j.error === 'verify_required'
+  if (!token || !(j.ok || mustVerify)) return authErr(status === 429 ? 'rate' : asText(j.error))
+
+  if (mustVerify || j.verifyOnly === true) {
+    openVerify(email, j.emailSent, { token, email })
+    return
+  }
+  const verified = j.verified === true
+  const asksForCode = mode === 'signup' || !verified
+  const committed = await authOnSession(token, { account: { email, verified }, keepGate: asksForCode })
+  if (!committed) return t('err.not_connected_send')
+  if (asksForCode) openVerify(email, j.emailSent)
+}

@@ -1,0 +1,91 @@
+/** Switching to a remembered account: the service is asked about its token first, and only then is it committed. */
+
+import { t } from '@/i18n'
+import {
+  needsPassword,
+  type RememberedAccount,
+  readAccounts,
+  renewAccountToken,
+  renewedToken,
+  sameAccount,
+} from '@/net/account-store'
+import { type AuthReply, authPostAs } from '@/net/auth-api'
+import { setRowBusy } from '@/ui/account-rows'
+import { authMsg, isAuthGateOpen } from '@/ui/auth-gate'
+import { authViews } from '@/ui/auth-views'
+import { toast } from '@/ui/notify'
+import { attemptAsync } from '@/util/attempt'
+import { watchIdentity } from '@/util/identity'
+import { asText } from '@/util/read'
+import { dropToken, forget } from './remembered'
+import { authOnSession } from './session'
+import { openEmptyForm } from './sign-in'
+import { deps, watchTransition } from './state'
+
+const NOTICE_MS = 3000
+const FAILURE_MS = 3500
+
+let switching = false
+
+export async function switchTo(account: RememberedAccount, key: HTMLElement): Promise<void> {
+  if (switching) return
+  if (needsPassword(account)) return askForPassword(account)
+  switching = true
+  setRowBusy(key, true)
+  authMsg('')
+  await attemptAsync('switch', () => probeAndCommit(account))
+  switching = false
+  setRowBusy(key, false)
+}
+
+export function forgetOnDevice(account: RememberedAccount): void {
+  forget(account)
+  say(t('acct.switch.forgotten', { email: account.email }), NOTICE_MS)
+}
+
+async function probeAndCommit(account: RememberedAccount): Promise<void> {
+  let { token } = account
+  // "Forget" and turning remember-me off both take the token out of the list, and that calls the switch off.
+  const stillWanted = () => readAccounts().some((row) => sameAccount(row, account) && row.token === token)
+  const samePerson = watchIdentity()
+  const nothingBegan = watchTransition()
+
+  const reply = await authPostAs('/auth/me', {}, token).catch(() => null)
+  if (!samePerson() || !nothingBegan() || !stillWanted()) return
+  if (reply && isRefused(reply, account)) return askForPassword(account)
+  if (reply?.status !== 200 || reply.j.ok !== true) return sayFailed()
+
+  const renewed = renewedToken(reply.j, token)
+  if (renewAccountToken(account, token, renewed)) token = renewed
+  const email = asText(reply.j.email)
+  const commit = authOnSession(token, { account: { email, verified: Boolean(reply.j.verified) }, stillWanted })
+  const nothingTookOver = watchTransition()
+  if (await commit.catch(() => false)) say(t('acct.switch.done', { email }), NOTICE_MS, 'ok')
+  else if (nothingTookOver() && stillWanted()) sayFailed()
+}
+
+function isRefused({ status, j }: AuthReply, account: RememberedAccount): boolean {
+  if (status !== 200 || j.ok !== true) return status === 401
+  const somebodyElse = j.uid && account.uid && j.uid !== account.uid
+  return Boolean(j.anonymous || !j.email || somebodyElse)
+}
+
+function askForPassword(account: RememberedAccount): void {
+  const { main } = authViews()
+  const { email } = account
+  dropToken(account)
+  openEmptyForm('login')
+  main.email.value = email
+  main.password.focus()
+  authMsg(t(deps.NCI.formFills() ? 'acct.switch.relogin' : 'acct.switch.relogin_full', { email }))
+}
+
+function sayFailed(): void {
+  say(t('acct.switch.fail'), FAILURE_MS, 'err')
+}
+
+/** A toast would be hidden behind the open gate. */
+function say(text: string, toastMs: number, kind?: 'err' | 'ok'): void {
+  if (isAuthGateOpen()) authMsg(text, kind)
+  else toast(text, toastMs)
+}

@@ -1,0 +1,92 @@
+/** The gate's verify view: the code from the mail, for a signed-in account or for a verify-only token. */
+
+import { t } from '@/i18n'
+import { type AuthReply, authErr, authPost, authPostAs } from '@/net/auth-api'
+import { authMsg, openAuthGate } from '@/ui/auth-gate'
+import { authViews } from '@/ui/auth-views'
+import { showVerifyExit } from '@/ui/verify-exit'
+import { CODE_DIGITS, codeDigits } from '@/util/credentials'
+import { watchIdentity } from '@/util/identity'
+import { armPending } from '@/util/pending'
+import { asText } from '@/util/read'
+import { enforceLoginGate } from './login-gate'
+import { authOnSession } from './session'
+import { type FormMode, openEmptyForm } from './sign-in'
+import { ACCT, deps, pendingVerify, setAccount, setPendingVerify, type VerifyOnly } from './state'
+
+/** Long enough to read that it worked. */
+const DONE_SHOWN_MS = 900
+
+/** `emailSent` as the service gave it: only false means that the mail did not go out. */
+export function openVerify(email: string, emailSent?: unknown, holder: VerifyOnly | null = null): void {
+  const { sub, code } = authViews().verify
+  hold(holder)
+  openAuthGate('authVerify')
+  const notSent = showVerifyExit(emailSent, useOtherEmail)
+  sub.textContent = t(notSent ? 'auth.verify.notsent' : 'auth.verify.sub', { email })
+  code.value = ''
+  code.focus()
+}
+
+export async function doVerify(): Promise<void> {
+  const { code: field, submit } = authViews().verify
+  const code = codeDigits(field.value)
+  if (code.length < CODE_DIGITS) return authMsg(t('auth.err.bad_code'), 'err')
+
+  // A holder's request is tied to the holder, not to the person: a wipe often runs just before it.
+  const holder = pendingVerify
+  const samePerson = watchIdentity()
+  const isCurrent = holder ? () => pendingVerify === holder : samePerson
+  submit.disabled = true
+  authMsg(t('auth.working'))
+
+  const request = holder ? authPostAs('/auth/verify', { code }, holder.token) : authPost('/auth/verify', { code }, true)
+  const reply = await request.catch(() => null)
+  if (isCurrent()) await showOutcome(reply, holder)
+  if (holder || samePerson()) submit.disabled = false
+}
+
+export function enterApp(): void {
+  enforceLoginGate()
+  deps.firstDayAutoOpen()
+}
+
+export function leaveVerify(mode: FormMode): void {
+  hold(null)
+  openEmptyForm(mode)
+}
+
+function useOtherEmail(): void {
+  leaveVerify('signup')
+  authViews().main.email.focus()
+}
+
+async function showOutcome(reply: AuthReply | null, holder: VerifyOnly | null): Promise<void> {
+  if (!reply) return authMsg(t('auth.err.network'), 'err')
+  const { status, j } = reply
+  if (!j.ok || !j.verified) {
+    authMsg(authErr(status === 429 ? 'rate' : asText(j.error) || 'bad_code', j), 'err')
+    // After an expired code the service sends a new one at once, and that mail can fail too.
+    if (j.emailSent === false) showVerifyExit(false)
+    return
+  }
+
+  const account = { email: holder?.email ?? ACCT.email, verified: true }
+  if (holder) {
+    hold(null)
+    const committed = await authOnSession(asText(j.token) || holder.token, { account, keepGate: true })
+    if (!committed) return authMsg(t('err.not_connected_send'), 'err')
+  } else {
+    setAccount(account)
+  }
+  authMsg(t('auth.verify.done'), 'ok')
+  armPending('verified', DONE_SHOWN_MS, enterApp)
+}
+
+/** A verify-only token opens nothing, so it has no "later"; its way out is another account. */
+function hold(holder: VerifyOnly | null): void {
+  const { later, other } = authViews().verify
+  setPendingVerify(holder)
+  later.hidden = holder !== null
+  other.hidden = holder === null
+}

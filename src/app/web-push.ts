@@ -1,0 +1,98 @@
+/**
+ * Web push, by which the service reaches a closed page. A subscription belongs to the person who is signed in:
+ * at every identity boundary the service is told, the shown notifications are closed and the browser unsubscribes.
+ */
+
+import { local } from '@/net/storage'
+import { wsSend, wsSendConfirmed } from '@/net/ws'
+import { attemptAsync } from '@/util/attempt'
+import { within } from '@/util/wait'
+import { FRAME } from '@/wire/frames'
+import type { Dashboard } from '@/wire/types'
+import { loginStands } from './account'
+import { forgetSubKey, ledger, pushMemoEndpoint, WORKER_WAIT_MS } from './web-push/ledger'
+
+interface WebPushDeps {
+  /** True while the native call runtime owns the transport. */
+  nativeOwnsTransport(): boolean
+  nativePushLogout(): Promise<void>
+}
+
+const ASKED_KEY = 'push.asked.v1'
+const LOGOUT_STEP_MS = 2500
+
+let deps: WebPushDeps
+let resubscribed = false
+
+export function initWebPush(given: WebPushDeps): void {
+  deps = given
+}
+
+/** Refreshes the service's record without a word, once per page and person. */
+export function resubscribePushOnce({ vapidPublicKey: key }: Partial<Dashboard>): void {
+  if (resubscribed || !key || !loginStands() || permission() !== 'granted') return
+  resubscribed = true
+  withSubscriber((room) => room.subscribePush(key, true))
+}
+
+/** The app asks on its own once per device; a refusal is changed in the system's settings. */
+export function askNotifyOnce({ vapidPublicKey: key }: Partial<Dashboard>): void {
+  if (!key || !loginStands() || permission() !== 'default' || local.get(ASKED_KEY) !== null) return
+  // Where the mark cannot be kept, the question would come back with every dashboard.
+  if (local.set(ASKED_KEY, String(Date.now()))) withSubscriber((room) => room.askNotify(key))
+}
+
+/** The next person's first dashboard subscribes again. */
+export function resetPushForIdentity(): void {
+  resubscribed = false
+}
+
+/**
+ * Everything that orders things happens before the first wait, so a caller that does not wait is just as safe.
+ * Telling the service is best effort; unsubscribing the browser is the hard boundary. Always ends, never fails.
+ */
+export async function unsubscribePushForIdentityBoundary(): Promise<void> {
+  ledger.generation++
+  const told = tellService(pushMemoEndpoint())
+  forgetSubKey()
+  // An attempt that outlasts this wait finds the generation changed and undoes itself.
+  const earlier = Promise.all([ledger.cleanup, within(WORKER_WAIT_MS, ledger.attempts, null)])
+  ledger.cleanup = earlier.then(() => settleLogoutControl(unsubscribeBrowser))
+  await ledger.cleanup
+  await settleLogoutControl(deps.nativePushLogout)
+  await told
+}
+
+async function tellService(endpoint: string): Promise<void> {
+  if (!endpoint) return
+  const frame = { type: FRAME.PUSH_UNSUBSCRIBE, endpoint }
+  await settleLogoutControl(() => (deps.nativeOwnsTransport() ? wsSendConfirmed(frame) : wsSend(frame)))
+}
+
+async function unsubscribeBrowser(): Promise<void> {
+  // Not `ready`, which waits for ever where no worker was installed.
+  const registration = await navigator.serviceWorker?.getRegistration()
+  if (!registration) return
+  await attemptAsync('push', async () => {
+    const alsoScheduled = { tag: '', includeTriggered: true }
+    for (const shown of (await registration.getNotifications?.(alsoScheduled)) ?? []) shown.close()
+  })
+  await (await registration.pushManager?.getSubscription())?.unsubscribe()
+}
+
+function settleLogoutControl(step: () => unknown): Promise<unknown> {
+  return within(LOGOUT_STEP_MS, attemptAsync('push', step), null)
+}
+
+/** The shells have no web notifications. */
+function permission(): NotificationPermission | undefined {
+  return globalThis.Notification?.permission
+}
+
+function withSubscriber(use: (room: typeof import('./web-push/subscribe')) => Promise<unknown>): void {
+  const { generation } = ledger
+  void attemptAsync('push', async () => {
+    const room = await import('./web-push/subscribe')
+    if (generation === ledger.generation) await use(room)
+  })
+}

@@ -1,0 +1,66 @@
+/** The account requests of the standalone pages, their failures in words, and the token that they leave for the app. */
+
+import { markSessionAlive } from '@/net/sign-in-marks'
+import { local } from '@/net/storage'
+import { asRecord, asText, isRecord, parseJson } from '@/util/read'
+import { table } from '@/util/table'
+import { type TextKey, tt } from './texts'
+
+export interface Answer {
+  status: number
+  j: Record<string, unknown>
+}
+
+const BACKEND_KEY = 'ew_backend'
+const TIMEOUT_MS = 12_000
+
+const ERROR_TEXTS = table<TextKey>({
+  bad_email: 'badEmail',
+  weak_password: 'weakPw',
+  email_taken: 'emailTaken',
+  bad_credentials: 'badCred',
+  bad_code: 'badCode',
+  bad_token: 'badToken',
+  code_expired: 'codeExpired',
+  code_too_many: 'codeTooMany',
+})
+
+/** These two promise a new code, which must not be said when its mail did not go out. */
+const ERROR_TEXTS_UNSENT = table<TextKey>({ code_expired: 'codeExpiredResend', code_too_many: 'codeTooManyResend' })
+
+/** Null when no answer came. */
+export async function post(path: string, body: object, bearer = ''): Promise<Answer | null> {
+  try {
+    const response = await fetch(path, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json', ...(bearer && { Authorization: `Bearer ${bearer}` }) },
+      body: JSON.stringify(body),
+      signal: AbortSignal.timeout(TIMEOUT_MS),
+    })
+    return { status: response.status, j: asRecord(parseJson(await response.text())) }
+  } catch {
+    return null
+  }
+}
+
+export function succeeded(answer: Answer | null): boolean {
+  return answer?.status === 200 && answer.j.ok === true
+}
+
+export function errText(answer: Answer | null): string {
+  if (!answer) return tt('netErr')
+  if (answer.status === 429) return tt('rate')
+  const code = asText(answer.j.error) || asText(answer.j.reason)
+  const key = (answer.j.emailSent === false && ERROR_TEXTS_UNSENT[code]) || ERROR_TEXTS[code]
+  if (key) return tt(key)
+  return code ? `${tt('genErr')} (${code})` : tt('genErr')
+}
+
+/** The app takes it up at its next start, and wipes there what belonged to somebody else. */
+export function storeToken(token: string): void {
+  if (!token) return
+  const stored = local.getJson(BACKEND_KEY)
+  local.setJson(BACKEND_KEY, { ...(isRecord(stored) ? stored : { mode: 'cloud' }), token })
+  // Without remember-me the app would take that start for a cold one and throw the token away.
+  markSessionAlive()
+}

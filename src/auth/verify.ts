@@ -1,0 +1,96 @@
+/** The standalone pages' verify screen: the code from the mail, the resend with its countdown, and the way out. */
+
+import { byId, h } from '@/ui/dom'
+import { CODE_DIGITS, codeDigits } from '@/util/credentials'
+import { asText } from '@/util/read'
+import { busyBtn, field, fieldErr, goNext, setMsg, showScreen } from './page'
+import { type Answer, errText, post, storeToken, succeeded } from './service'
+import { tt, ttWith } from './texts'
+
+const COOLDOWN_S = 30
+
+let countdown = 0
+let exit: HTMLElement | undefined
+
+/** `token` is the bearer. It is stored here, once verified: the app would connect with any token that it finds. */
+export function enterVerify(email: string, mailSent: boolean, token: string): void {
+  const code = field('code')
+  showScreen('verifyScreen')
+  setMsg('')
+  showMailState(email, mailSent)
+  code.focus()
+  code.oninput = () => {
+    code.value = codeDigits(code.value)
+    fieldErr('code')
+    void verify(token)
+  }
+  byId('verifyBtn').onclick = () => void verify(token)
+  byId('resendBtn').onclick = () => void resend(email, token)
+}
+
+export function requestCode(token: string): Promise<Answer | null> {
+  return post('/auth/resend-code', {}, token)
+}
+
+export function mailWentOut(answer: Answer | null): boolean {
+  return succeeded(answer) && answer?.j.emailSent !== false
+}
+
+async function verify(token: string): Promise<void> {
+  const key = byId('verifyBtn', HTMLButtonElement)
+  const code = field('code').value
+  if (code.length < CODE_DIGITS || key.disabled) return
+  const answer = await busyBtn(key, post('/auth/verify', { code }, token))
+  if (succeeded(answer)) {
+    storeToken(asText(answer?.j.token) || token)
+    goNext('doneVerified')
+    return
+  }
+  fieldErr('code', errText(answer))
+  if (answer?.j.emailSent === false) showExit(true)
+}
+
+async function resend(email: string, token: string): Promise<void> {
+  byId('resendBtn', HTMLButtonElement).disabled = true
+  const answer = await requestCode(token)
+  if (!answer || answer.status === 429) {
+    startCooldown(COOLDOWN_S)
+    setMsg(errText(answer))
+    return
+  }
+  const sent = mailWentOut(answer)
+  showMailState(email, sent)
+  if (sent) setMsg(tt('resendOk'), 'ok')
+}
+
+function showMailState(email: string, sent: boolean): void {
+  byId('verifySub').replaceChildren(...ttWith(sent ? 'verifySub' : 'verifySubFail', { email: h('bdi', null, email) }))
+  showExit(!sent)
+  startCooldown(sent ? COOLDOWN_S : 0)
+  if (!sent) setMsg(tt('mailFail'))
+}
+
+/** Counted against the clock: a phone stops the timers while its owner is in the mail app. */
+function startCooldown(seconds: number): void {
+  const key = byId('resendBtn', HTMLButtonElement)
+  const endsAt = Date.now() + seconds * 1000
+  const step = () => {
+    const left = Math.round((endsAt - Date.now()) / 1000)
+    key.disabled = left > 0
+    key.replaceChildren(...(left > 0 ? ttWith('resendIn', { s: String(left) }) : [tt('resend')]))
+    if (left <= 0) clearInterval(countdown)
+  }
+  clearInterval(countdown)
+  countdown = window.setInterval(step, 1000)
+  step()
+}
+
+function showExit(shown: boolean): void {
+  if (shown && !exit) {
+    const onclick = () => location.assign(`/signup.html${location.search}`)
+    const other = h('button', { id: 'otherEmailBtn', type: 'button', class: 'authlink', onclick }, tt('otherEmail'))
+    exit = h('div', { id: 'verifyExit', class: 'authexit' }, other, h('p', null, tt('supportLine')))
+    byId('verifySub').after(exit)
+  }
+  if (exit) exit.hidden = !shown
+}

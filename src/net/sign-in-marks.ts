@@ -1,0 +1,47 @@
+/** The two marks by which the app and the standalone sign-in pages know what happened in this browser before them. */
+
+import { local, session } from './storage'
+
+const SESSION_ALIVE_KEY = 'ew_sess_alive'
+const GOOGLE_MARK_KEY = 'ew_google_started'
+const GOOGLE_MARK_MS = 15 * 60_000
+
+/** The mark survives a reload and goes with the tab: without it, a start is a cold one. */
+export function markSessionAlive(): void {
+  session.set(SESSION_ALIVE_KEY, '1')
+}
+
+export function isSessionAlive(): boolean {
+  return session.get(SESSION_ALIVE_KEY) !== null
+}
+
+/** Anybody can send a link with a token in it. Only this mark says that the person here asked for one. */
+export function markGoogleStart(): void {
+  local.set(GOOGLE_MARK_KEY, String(Date.now()))
+}
+
+/** Whether a Google sign-in was started here a moment ago. A mark answers yes once. */
+export function takeGoogleMark(): boolean {
+  const ageMs = Date.now() - Number(local.get(GOOGLE_MARK_KEY))
+  local.remove(GOOGLE_MARK_KEY)
+  return ageMs >= 0 && ageMs < GOOGLE_MARK_MS
+}
+
+/** The token that a sign-in return carries in the address; "" when there is none or it cannot be decoded. */
+export function tokenInFragment(): string {
+  try {
+    return decodeURIComponent(/[#&]auth_token=([^&]*)/.exec(location.hash)?.[1] ?? '')
+  } catch {
+    return ''
+  }
+}
+
+/** Takes the fragment out of the address bar and out of the history. */
+export function dropFragment(): void {
+  if (!location.hash) return
+  try {
+    history.replaceState(history.state, '', location.pathname + location.search)
+  } catch {
+    location.hash = ''
+  }
+}

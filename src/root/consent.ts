@@ -1,0 +1,70 @@
+/** The data-consent screen, which a person answers before any content of theirs goes to an AI provider. */
+
+import { clearAiConsent, grantAiConsent, hasAiConsent, takePendingConsentAction } from '@/app/account'
+import { openPrivacyDoc } from '@/app/platform'
+import { initConsentWeb } from '@/ui/consent-web'
+import { holdDialog } from '@/ui/dialog'
+import { byId } from '@/ui/dom'
+import { goToList } from '@/ui/tabnav'
+import { attempt } from '@/util/attempt'
+
+/** "Not now" was pressed on this page. A soft refusal: nothing is stored, and the next send asks again. */
+let declined = false
+let releaseDialog: (() => void) | undefined
+
+export function wireConsent(): void {
+  byId('consent_agree').onclick = acceptConsent
+  byId('consent_decline').onclick = declineConsent
+  byId('consent_close').onclick = hideConsent
+  byId('consentHint').onclick = () => showConsent(false)
+  initConsentWeb({
+    hasConsent: hasAiConsent,
+    clearConsent: clearAiConsent,
+    decline: declineConsent,
+    goHome: goToList,
+    openPrivacyDoc,
+  })
+}
+
+/** With `review` it is opened to be read again, and offers withdrawal instead of agreement. */
+export function showConsent(review: boolean): void {
+  const screen = byId('consentgate')
+  byId('consent_withdraw').hidden = !hasAiConsent()
+  screen.classList.toggle('review', review)
+  screen.classList.add('open')
+  releaseDialog ??= holdDialog(screen, review ? hideConsent : declineConsent)
+}
+
+export function enforceConsentGate(): void {
+  if (hasAiConsent()) hideConsent()
+  else showConsent(false)
+}
+
+/** Consent belongs to the person: the next one on this device gives it again. */
+export function resetConsent(): void {
+  takePendingConsentAction()
+  declined = false
+  clearAiConsent()
+  hideConsent()
+}
+
+function acceptConsent(): void {
+  const heldBack = takePendingConsentAction()
+  declined = false
+  grantAiConsent()
+  hideConsent()
+  if (heldBack) attempt('consent', heldBack)
+}
+
+function declineConsent(): void {
+  takePendingConsentAction()
+  declined = true
+  hideConsent()
+}
+
+function hideConsent(): void {
+  byId('consentgate').classList.remove('open')
+  byId('consentHint').hidden = hasAiConsent() || !declined
+  releaseDialog?.()
+  releaseDialog = undefined
+}

@@ -1,0 +1,30 @@
+/** The account and its push subscription. */
+
+import { initAccount } from '@/app/account'
+import { initWebPush, unsubscribePushForIdentityBoundary } from '@/app/web-push'
+import { goToList } from '@/ui/tabnav'
+import { stopAudioForIdentityBoundary } from '../audio'
+import { enforceConsentGate } from '../consent'
+import { firstDayAutoOpen } from '../first-day'
+import { resetLocalHistoryForIdentitySwitch, yieldToOtherTab } from '../identity'
+import { clearStaged, NCI, NVC, nativePushLogout } from '../stand-ins'
+import { root } from '../state'
+
+export function wireAccount(): void {
+  initWebPush({ nativeOwnsTransport: NVC.owns, nativePushLogout })
+  initAccount({
+    setActive: (wanted) => {
+      root.active = wanted
+    },
+    enforceConsentGate,
+    clearStaged,
+    stopAudioForIdentityBoundary,
+    unsubscribePushForIdentityBoundary,
+    resetLocalHistoryForIdentitySwitch,
+    yieldToOtherTab: () => void yieldToOtherTab(),
+    firstDayAutoOpen,
+    goHome: goToList,
+    NVC,
+    NCI,
+  })
+}
