@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { defineConfig } from 'vite'
 import { classicScripts } from './tools/classic-scripts.ts'
+import { devCloud } from './tools/dev-cloud.ts'
 import { icons } from './tools/icons.ts'
 import { languagePacks } from './tools/language-packs.ts'
 import { vendorFiles } from './tools/vendor-files.ts'
@@ -21,7 +22,7 @@ export default defineConfig({
   appType: 'mpa',
   cacheDir: join(home, 'node_modules/.vite'),
   resolve: { alias: { '@': src } },
-  plugins: [languagePacks(), icons(), classicScripts(src, ['auth']), vendorFiles()],
+  plugins: [languagePacks(), icons(), classicScripts(src, ['auth']), vendorFiles(), devCloud()],
   server: { host: '127.0.0.1', port: Number(process.env.PORT ?? 3000) },
   builder: {},
   build: { emptyOutDir: true, reportCompressedSize: false },

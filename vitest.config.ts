@@ -41,7 +41,14 @@ export default defineConfig({
       },
       {
         extends: true,
-        test: { name: 'journeys', include: ['tests/**/*.spec.ts'], testTimeout: 60_000 },
+        test: {
+          name: 'journeys',
+          include: ['tests/**/*.spec.ts'],
+          globalSetup: ['tests/support/build-app.ts'],
+          testTimeout: 60_000,
+          hookTimeout: 30_000,
+          expect: { poll: { timeout: 10_000 } },
+        },
       },
     ],
   },
