@@ -1,0 +1,122 @@
+/** What each agent is doing right now, and what the user calls it. */
+
+import { t } from '@/i18n'
+import { uiPrompt } from '@/ui/confirm'
+import { renderMyComputersEntry } from '@/ui/my-computers'
+import { toast } from '@/ui/notify'
+import { AGENT_NAME_MAX, sanAgentName } from '@/util/agent-label'
+import { agentRowsOf, normEmp } from '@/util/agent-normalize'
+import { agentThread } from '@/util/brain-id'
+import { type AgentStatus, reconcileSnapshotRow, sameStatus, saysSomething, statusFrom } from '@/util/busy-truth'
+import type { Table } from '@/util/table'
+import { FRAME } from '@/wire/frames'
+import type { AgentRow, Dashboard, Down, FrameHandlers } from '@/wire/types'
+import { blockIfNotLoggedIn, wsSendForCurrentIdentity } from './account'
+import { setStatus } from './head-status'
+import { activeBrain } from './thread'
+
+export interface AgentsDeps {
+  agentStatusMap: Table<AgentStatus>
+  agentNameOverrides: Table<string>
+  benchTerminal: Table<{ at: number }>
+  /** A reply is running in the open thread. */
+  getReplying(): boolean
+  updateBrainName(): void
+}
+
+let deps: AgentsDeps
+
+export function initAgents(record: AgentsDeps): void {
+  deps = record
+}
+
+export const frames: FrameHandlers = {
+  [FRAME.AGENT_STATUS](frame) {
+    applyAgentStatus(frame)
+    agentLiveChanged()
+  },
+}
+
+/** Redraws whatever shows who is working. */
+export function agentLiveChanged(): void {
+  renderMyComputersEntry()
+}
+
+/** The end of a task ends a busy state, whatever the times say. */
+export function applyAgentDone({ agentId }: Down<'agent_done'>): void {
+  if (!agentId) return
+  deps.benchTerminal[agentThread(agentId)] = { at: Date.now() }
+  if (deps.agentStatusMap[agentId]?.busy) dropStatus(agentId)
+}
+
+/** `dashAt` is the snapshot's cloud time, 0 when it has none. */
+export function reconcileDashRow(row: AgentRow, dashAt: number): void {
+  if (!row.agentId) return
+  const verdict = reconcileSnapshotRow(deps.agentStatusMap[row.agentId], row, dashAt, Date.now())
+  if (verdict.op === 'set') deps.agentStatusMap[row.agentId] = verdict.entry
+  if (verdict.op === 'clear') dropStatus(row.agentId)
+}
+
+/**
+ * The one road of every rename. Without `typed` it asks; an empty name brings back the one that the computer reports.
+ * The new name shows once the frame is on its way, and stands until a dashboard carries it.
+ */
+export async function renameAgent(agentId: string, current: string, typed?: string): Promise<void> {
+  if (blockIfNotLoggedIn()) return
+  const raw = typed ?? (await askForName(current))
+  if (raw === null || raw === current) return
+  const name = sanAgentName(raw)
+  if (name === current) return
+  if (!(await wsSendForCurrentIdentity({ type: FRAME.SET_AGENT_NAME, agentId, name }))) return toast(t('rename.failed'))
+
+  if (name) deps.agentNameOverrides[agentId] = name
+  else delete deps.agentNameOverrides[agentId]
+  deps.updateBrainName()
+  renderMyComputersEntry()
+  toast(name ? t('rename.done', { name }) : t('rename.cleared'))
+}
+
+export function reconcileAgentNameOverrides(dash: Dashboard): void {
+  const overrides = deps.agentNameOverrides
+  if (Object.keys(overrides).length === 0) return
+  for (const row of agentRowsOf(dash)) {
+    const { agentId } = normEmp(row)
+    if (overrides[agentId] === row.name) delete overrides[agentId]
+  }
+}
+
+function applyAgentStatus(frame: Down<'agent_status'>): void {
+  const { agentId } = frame
+  if (!agentId) return
+  const known = deps.agentStatusMap[agentId]
+  const status = statusFrom(frame, Date.now())
+  // A repeated status must move no clock.
+  if (known && sameStatus(known, status)) return
+  if (status.busy && !known?.busy) delete deps.benchTerminal[agentThread(agentId)]
+  if (saysSomething(status)) deps.agentStatusMap[agentId] = status
+  else delete deps.agentStatusMap[agentId]
+  followHeadStatus(agentId)
+}
+
+function dropStatus(agentId: string): void {
+  delete deps.agentStatusMap[agentId]
+  followHeadStatus(agentId)
+}
+
+/** A running reply owns the line until it ends. */
+function followHeadStatus(agentId: string): void {
+  if (activeBrain !== agentThread(agentId)) return
+  const status = deps.agentStatusMap[agentId]
+  if (status?.busy) setStatus(status.activity || t('head.replying'))
+  else if (!deps.getReplying()) setStatus('')
+}
+
+function askForName(current: string): Promise<string | null> {
+  return uiPrompt({
+    title: t('rename.prompt', { name: current }),
+    value: current,
+    maxLength: AGENT_NAME_MAX,
+    placeholder: t('rename.placeholder'),
+    okLabel: t('rename.save'),
+  })
+}

@@ -1,0 +1,80 @@
+/** Each thread's settings as the cloud last sent them. They may come long before the thread is opened, so they are kept. */
+
+import { agentThread, uKey } from '@/util/brain-id'
+import { asText, recordsIn } from '@/util/read'
+import { type Table, table } from '@/util/table'
+import { FRAME } from '@/wire/frames'
+import type { Down, FrameHandlers, SlashItem } from '@/wire/types'
+import { activeBrain } from './thread'
+
+type Settings = Down<'brain_settings'>
+
+export interface SlashCommands {
+  items: SlashItem[]
+  source: string
+  /** The connector has commands but has not read them yet. */
+  loading: boolean
+}
+
+export interface BrainSettingsDeps {
+  slashByBrain: Table<SlashCommands>
+  modelSelByBrain: Table<string>
+  applyServerEffort(frame: Settings): void
+  applyServerVoice(voice: string): void
+  applySpeakSettings(frame: Settings, live: boolean): void
+  updateBrainModel(): void
+  slashRefresh(): void
+}
+
+export const MODEL_ID_MAX_CHARS = 80
+
+export const brainSettingsCache = table<Settings>()
+let deps: BrainSettingsDeps
+
+export function initBrainSettings(record: BrainSettingsDeps): void {
+  deps = record
+}
+
+export const frames: FrameHandlers = {
+  [FRAME.BRAIN_SETTINGS]: applyBrainSettings,
+  [FRAME.SLASH_COMMANDS]: applySlashCommands,
+}
+
+/**
+ * Shows the kept settings of the open thread. They are older than anything that the user or another device has done
+ * since, so they confirm no pending change and choose no model.
+ */
+export function replayBrainSettings(): void {
+  const kept = brainSettingsCache[uKey(activeBrain)]
+  if (kept) showSettings(kept, false)
+}
+
+function applyBrainSettings(frame: Settings): void {
+  const thread = uKey(frame.brain || activeBrain)
+  // The receipt of a change of depth counts whichever thread is open.
+  if (frame.brain === 'assistant') deps.applyServerEffort(frame)
+  if (frame.brain) brainSettingsCache[thread] = frame
+  if (thread !== uKey(activeBrain)) return
+  showSettings(frame, true)
+  if (!frame.brain || typeof frame.model !== 'string') return
+  deps.modelSelByBrain[thread] = frame.model.slice(0, MODEL_ID_MAX_CHARS)
+  deps.updateBrainModel()
+}
+
+function showSettings(frame: Settings, live: boolean): void {
+  const namesDepth = typeof frame.level === 'string' || typeof frame.ultra === 'boolean'
+  if (namesDepth && uKey(activeBrain) !== 'assistant') deps.applyServerEffort(frame)
+  if (frame.voice) deps.applyServerVoice(frame.voice)
+  deps.applySpeakSettings(frame, live)
+}
+
+function applySlashCommands(frame: Down<'slash_commands'>): void {
+  const named = 'brain' in frame ? asText(frame.brain) : ''
+  const thread = frame.agentId ? agentThread(frame.agentId) : named || activeBrain
+  deps.slashByBrain[uKey(thread)] = {
+    items: recordsIn(frame.items),
+    source: asText(frame.source),
+    loading: Boolean(frame.loading),
+  }
+  deps.slashRefresh()
+}

@@ -1,0 +1,129 @@
+/** The one sentence under the name in the chat header, and the connection dot. Activity always wins over the line's state. */
+
+import { t } from '@/i18n'
+import { setAttr, setText } from '@/ui/dom'
+import { endThinking, resetTurnSeals } from '@/ui/thinkline'
+import { dotted } from '@/util/agent-label'
+import { isAgentThread, isMasterId, sameThread } from '@/util/brain-id'
+import { agentRowOf } from '@/util/brain-name'
+import { fmtElapsed } from '@/util/format'
+import type { ReplyBooks } from '@/util/reply-books'
+import type { ThreadId } from '@/wire/types'
+import { activeBrain } from './thread'
+
+export type ConnState = 'connected' | 'connecting' | 'offline'
+
+export interface HeadStatusDeps {
+  condotEl: HTMLElement
+  statusEl: HTMLElement
+  brainnameEl: HTMLElement
+  books: ReplyBooks
+  getDashReceived(): boolean
+  setOrbState(state: 'speaking'): void
+  /** What `connLine` says may have changed. */
+  onConnChange(): void
+}
+
+interface StatusLine {
+  text: string
+  warn: boolean
+}
+
+const TICK_MS = 1000
+/** An outage is named with its length from here on, and with advice from the second mark. */
+const OUTAGE_NOTICED_MS = 30_000
+const OUTAGE_LONG_MS = 180_000
+
+let deps: HeadStatusDeps
+/** What the assistant of the open thread is doing, and when that last changed. */
+export let _activity = ''
+export let _activityAt = 0
+let conn: ConnState = 'connecting'
+/** The first drop of the current outage; retries do not move it. */
+let outageSince = 0
+let ticker = 0
+
+export function initHeadStatus(record: HeadStatusDeps): void {
+  deps = record
+}
+
+export function setStatus(text: string): void {
+  if (text !== _activity) _activityAt = Date.now()
+  _activity = text
+  renderHead()
+}
+
+export function setConn(state: ConnState): void {
+  const reconnected = state === 'connected' && conn !== 'connected'
+  conn = state
+  outageSince = state === 'connected' ? 0 : outageSince || Date.now()
+  // Without a line the rest of the turn cannot arrive.
+  if (state !== 'connected') endThinking()
+  if (reconnected) resetTurnSeals()
+
+  if (state === 'connecting') ticker ||= window.setInterval(showConn, TICK_MS)
+  else stopTicker()
+  showConn()
+}
+
+export function renderHead(): void {
+  const agentOffline = activeAgentOffline()
+  const { text, warn } = headStatusLine(agentOffline)
+  setAttr(deps.condotEl, 'class', `condot ${conn}`)
+  setText(deps.statusEl, text)
+  deps.statusEl.classList.toggle('warn', warn)
+  deps.brainnameEl.classList.toggle('agentoff', agentOffline)
+}
+
+/** The state of our own line to the cloud, in words; none while it stands. */
+export function connLine(): StatusLine & { state: ConnState } {
+  if (conn !== 'connecting') return { state: conn, text: conn === 'offline' ? t('head.disconnected') : '', warn: false }
+  const outageMs = outageSince ? Date.now() - outageSince : 0
+  if (outageMs < OUTAGE_NOTICED_MS) return { state: conn, text: t('head.connecting'), warn: false }
+  const text =
+    outageMs < OUTAGE_LONG_MS ? t('head.reconnecting_for', { mmss: fmtElapsed(outageMs) }) : t('head.reconnect_long')
+  return { state: conn, text, warn: true }
+}
+
+/** The activity text of a thread whose reply is running. */
+export function headLine(thread: ThreadId): string {
+  return t(deps.books.replyMeta[thread]?.spoke ? 'head.replying' : 'voicecall.thinking')
+}
+
+/** The first text or sound of a reply. Without an open turn nothing would ever take the words back, so none are said. */
+export function beginSpeak(thread: ThreadId): void {
+  const reply = deps.books.replyMeta[thread]
+  if (!reply || reply.spoke) return
+  reply.spoke = true
+  if (isMasterId(thread)) endThinking()
+  if (!sameThread(thread, activeBrain)) return
+  setStatus(t('head.replying'))
+  deps.setOrbState('speaking')
+}
+
+function headStatusLine(agentOffline: boolean): StatusLine {
+  const line = connLine()
+  if (!_activity && line.warn) return line
+  if (!_activity && agentOffline) return { text: t('head.computer_offline'), warn: true }
+  const queued = deps.books.queuedByBrain[activeBrain] ?? 0
+  const waiting = queued > 0 && (_activity || activeBrain in deps.books.replyingByBrain)
+  const text = waiting ? dotted(_activity || t('head.busy'), t('head.queued_n', { n: queued })) : _activity || line.text
+  return { text, warn: false }
+}
+
+/** The cloud may drop the agents of a computer that went away from the roster, so a missing row counts as well. */
+function activeAgentOffline(): boolean {
+  if (!isAgentThread(activeBrain) || !deps.getDashReceived()) return false
+  const row = agentRowOf(activeBrain)
+  return !row || row.online === false
+}
+
+function showConn(): void {
+  renderHead()
+  deps.onConnChange()
+}
+
+function stopTicker(): void {
+  clearInterval(ticker)
+  ticker = 0
+}

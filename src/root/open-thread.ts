@@ -1,0 +1,49 @@
+/** Threads that open without a tap on the list: the one that a notification names, and the last one at start. */
+
+import { loginStands } from '@/app/account'
+import { _net, activeBrain, hist, lastPickedThread, pickThreadLocal } from '@/app/thread'
+import { currentTab } from '@/ui/tabnav'
+import { brainOf, isMasterId, sameThread } from '@/util/brain-id'
+import { agentRowOf } from '@/util/brain-name'
+import { recordsIn } from '@/util/read'
+import { root } from './state'
+
+const LINKABLE_AGENT = /^agent:[\w.:-]{1,80}$/
+
+/** A notification's thread waits here until the history is restored, so that it is drawn only once. */
+let deferred: string | null = ''
+let reopenTried = false
+
+/** `thread` comes from a link, which anyone can write. */
+export function openNotifiedThread(thread: string): void {
+  if (!isMasterId(thread) && !LINKABLE_AGENT.test(thread)) return
+  if (deferred !== null) {
+    deferred = thread
+    return
+  }
+  reopenTried = true
+  pickThreadLocal(thread)
+  if (!sameThread(activeBrain, thread)) {
+    const replies = hist.filter((entry) => entry.r === 'cc' && sameThread(brainOf(entry), thread))
+    _net.report('deeplink:wrong-thread', replies.length)
+    pickThreadLocal(thread)
+  }
+  _net.audit('deeplink:open')
+}
+
+/** The history is restored: notifications open at once from now on. */
+export function openDeferredThread(): void {
+  const thread = deferred
+  deferred = null
+  if (thread) openNotifiedThread(thread)
+}
+
+/** Once in a page's life, at the first roster after sign-in, and only when that roster still has the thread. */
+export function reopenLastThread(): void {
+  if (reopenTried || !loginStands()) return
+  reopenTried = true
+  const thread = lastPickedThread()
+  if (!thread || isMasterId(thread) || currentTab() !== 'chat') return
+  const isMember = recordsIn(root.dash.contacts).some(({ id }) => id === thread)
+  if (isMember || agentRowOf(thread)) pickThreadLocal(thread)
+}

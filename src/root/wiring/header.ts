@@ -1,0 +1,44 @@
+/** Thread ids and names, and the lines of the chat header. */
+
+import { _activity, _activityAt, initHeadStatus, setStatus } from '@/app/head-status'
+import { activeBrain } from '@/app/thread'
+import { byId } from '@/ui/dom'
+import { renderMyComputersEntry } from '@/ui/my-computers'
+import { initThinkLine, isThinking } from '@/ui/thinkline'
+import { agentIdOf, initBrainId } from '@/util/brain-id'
+import { initBrainName } from '@/util/brain-name'
+import { shouldClearStaleStatus } from '@/util/status-selfheal'
+import { getAgentName } from '../roster'
+import { aiIsSpeaking, getOrbState, setOrbState } from '../stand-ins'
+import { agentStatusMap, replyBooks, root } from '../state'
+
+const STALE_CHECK_MS = 2000
+
+export function wireHeader(): void {
+  const getDash = () => root.dash
+  initBrainId(getDash)
+  initBrainName({ getDash, getDashAgents: () => root.dashAgents, getAgentName })
+  initHeadStatus({
+    condotEl: byId('condot'),
+    statusEl: byId('status'),
+    brainnameEl: byId('brainname'),
+    books: replyBooks,
+    getDashReceived: () => root.dashReceived,
+    setOrbState,
+    onConnChange: renderMyComputersEntry,
+  })
+  initThinkLine({ el: byId('thinkline'), setStatus, getStatus: () => _activity, getOrbState, setOrbState })
+  setInterval(clearStaleStatus, STALE_CHECK_MS)
+}
+
+function clearStaleStatus(): void {
+  const stale = shouldClearStaleStatus({
+    thinking: isThinking(),
+    activity: _activity,
+    sinceMs: Date.now() - _activityAt,
+    speaking: aiIsSpeaking(),
+    replying: activeBrain in replyBooks.replyingByBrain,
+    agentBusy: agentStatusMap[agentIdOf(activeBrain)]?.busy === true,
+  })
+  if (stale) setStatus('')
+}

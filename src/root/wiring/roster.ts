@@ -1,0 +1,63 @@
+/** The agents, their settings, the home list, and the dashboard that feeds them. */
+
+import { isLoggedIn, onAccountChange, revokeComputer } from '@/app/account'
+import { initAgents, renameAgent } from '@/app/agents'
+import { initBrainSettings, replayBrainSettings } from '@/app/brain-settings'
+import { connLine } from '@/app/head-status'
+import { onLangChange } from '@/app/on-lang'
+import { activeBrain, pickThreadLocal } from '@/app/thread'
+import { initChatHeadEdit } from '@/ui/chat-head-edit'
+import { byId } from '@/ui/dom'
+import type { OnRename } from '@/ui/inline-rename'
+import { closeMyComputers, initMyComputers, renderMyComputersEntry } from '@/ui/my-computers'
+import { agentRowOf } from '@/util/brain-name'
+import { wireDashboard } from '../dashboard'
+import { updateBrainModel, updateBrainName } from '../header'
+import { getAgentName, getComputers } from '../roster'
+import { applyServerEffort, applyServerVoice, applySpeakSettings, helperLive, slashRefresh } from '../stand-ins'
+import { agentNameOverrides, agentStatusMap, benchTerminal, modelSelByBrain, replyBooks, slashByBrain } from '../state'
+
+export function wireRoster(): void {
+  const onRename: OnRename = (...rename) => void renameAgent(...rename)
+  initAgents({
+    agentStatusMap,
+    agentNameOverrides,
+    benchTerminal,
+    getReplying: () => activeBrain in replyBooks.replyingByBrain,
+    updateBrainName,
+  })
+  initBrainSettings({
+    slashByBrain,
+    modelSelByBrain,
+    applyServerEffort,
+    applyServerVoice,
+    applySpeakSettings,
+    updateBrainModel,
+    slashRefresh,
+  })
+  initChatHeadEdit({ titleEl: byId('brainname'), nameRowEl: byId('brainnamebtn'), getOpenAgent, onRename })
+  initMyComputers({
+    listEl: byId('chatlist'),
+    getComputers,
+    revokeComputer,
+    getActiveBrain: () => activeBrain,
+    getLine: connLine,
+    liveOf: (agentId) => agentStatusMap[agentId],
+    bgOf: helperLive,
+    pickThread: pickThreadLocal,
+    onRename,
+  })
+  wireDashboard()
+  updateBrainName()
+
+  for (const redraw of [updateBrainName, replayBrainSettings, renderMyComputersEntry]) onLangChange(redraw)
+  onAccountChange(() => {
+    if (!isLoggedIn()) closeMyComputers()
+    renderMyComputersEntry()
+  })
+}
+
+function getOpenAgent() {
+  const agentId = agentRowOf(activeBrain)?.agentId
+  return agentId ? { agentId, name: getAgentName(agentId) } : undefined
+}

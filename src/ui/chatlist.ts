@@ -1,0 +1,101 @@
+/** The home list: the cloud assistant, then each computer with its agents. It only draws; every action is its caller's. */
+
+import { t } from '@/i18n'
+import { local } from '@/net/storage'
+import { validKind } from '@/util/agent-filter'
+import { asRecord } from '@/util/read'
+import { createSignature } from '@/util/signature'
+import { table } from '@/util/table'
+import type { ThreadId } from '@/wire/types'
+import { watchClocks } from './chatlist/clock'
+import { arrange, createPool } from './chatlist/keep'
+import { type GroupModel, type ListFacts, type ListModel, listModel, type RowModel } from './chatlist/model'
+import { type ChipModel, chipView, groupHeadView, rowView } from './chatlist/views'
+import { h, setAttr, setText } from './dom'
+import type { InlineEditor, OnRename } from './inline-rename'
+import { withRoom } from './lazy'
+
+export interface ChatListDeps {
+  el: HTMLElement
+  getFacts(): ListFacts
+  onPick(thread: ThreadId): void
+  onRename: OnRename
+}
+
+const LIST_KIND_KEY = 'ew_list_kind'
+const COLLAPSED_KEY = 'ew_list_collapsed'
+
+/** Returns `renderChatList`, which may be called at any time: when nothing visible changed it touches no element. */
+export function createChatList({ el, getFacts, onPick, onRename }: ChatListDeps): () => void {
+  const choices = { kind: validKind(local.get(LIST_KIND_KEY)), folded: table(asRecord(local.getJson(COLLAPSED_KEY))) }
+  const signature = createSignature()
+  const syncClocks = watchClocks(el)
+  const filterBar = h('div', { class: 'chatfilter', role: 'group' })
+  const note = h('p', { class: 'chatlist-empty' })
+  const chips = createPool((chip: ChipModel) => chipView(chip, chooseKind))
+  const heads = createPool((group: GroupModel) => groupHeadView(group, toggleGroup))
+  const rows = createPool((row: RowModel) =>
+    rowView(row, { pick: onPick, rename: ({ agentId, name }) => onRename(agentId, name), renameInPlace }),
+  )
+  let edit: { agentId: string; editor: InlineEditor } | undefined
+
+  return renderChatList
+
+  function renderChatList(): void {
+    const facts = getFacts()
+    if (edit) {
+      // The list holds still under an open editor, and is drawn once when that closes.
+      const { agentId, editor } = edit
+      if (!facts.computers.some(({ agents }) => agents.some((agent) => agent.agentId === agentId))) editor.cancel()
+      return
+    }
+    const model = listModel(facts, choices)
+    // The hint stands for the texts that the views look up themselves: they change with the language.
+    if (signature.changed([model, t('rename.inline_hint')])) draw(model)
+  }
+
+  function draw(model: ListModel): void {
+    const { master, groups } = model
+    const parts: HTMLElement[] = model.chips.length > 0 ? [filterBar] : []
+    setAttr(filterBar, 'aria-label', t('list.filter.aria'))
+    arrange(
+      filterBar,
+      model.chips.map((chip) => chips.take(chip.k, { ...chip, on: chip.k === model.kind })),
+    )
+
+    if (master) parts.push(rows.take(master.thread, master))
+    if (model.note) parts.push(note)
+    setText(note, model.note)
+    for (const group of groups) {
+      parts.push(heads.take(group.computerId, group), ...group.rows.map((row) => rows.take(row.thread, row)))
+    }
+    arrange(el, parts)
+    el.classList.toggle('stale', model.stale)
+    for (const pool of [chips, heads, rows]) pool.sweep()
+    syncClocks()
+  }
+
+  function chooseKind(kind: string): void {
+    choices.kind = kind
+    local.set(LIST_KIND_KEY, kind)
+    renderChatList()
+  }
+
+  function toggleGroup(computerId: string): void {
+    choices.folded[computerId] = choices.folded[computerId] !== true
+    local.setJson(COLLAPSED_KEY, choices.folded)
+    renderChatList()
+  }
+
+  function renameInPlace({ agentId, name }: RowModel, label: HTMLElement, host: HTMLElement): void {
+    withRoom(import('./inline-rename'), ({ beginInlineRename }) => {
+      if (edit || !host.offsetParent) return
+      edit = { agentId, editor: beginInlineRename({ label, host, agentId, name, onRename, onFinish }) }
+    })
+  }
+
+  function onFinish(): void {
+    edit = undefined
+    renderChatList()
+  }
+}

@@ -1,0 +1,54 @@
+/** The one repaint of everything that shows the roster: the home list, and the computers sheet while it is open. */
+
+import { attempt } from '@/util/attempt'
+import type { ThreadId } from '@/wire/types'
+import { createChatList } from './chatlist'
+import type { ListFacts } from './chatlist/model'
+import type { OnRename } from './inline-rename'
+import { withRoom } from './lazy'
+import type { ComputersSheetDeps } from './my-computers/sheet'
+
+export interface MyComputersDeps extends ComputersSheetDeps, Pick<ListFacts, 'liveOf' | 'bgOf'> {
+  listEl: HTMLElement
+  getActiveBrain(): ThreadId
+  getLine(): ListFacts['line']
+  pickThread(thread: ThreadId): void
+  onRename: OnRename
+}
+
+let deps: MyComputersDeps
+let renderChatList: (() => void) | undefined
+let sheetRoom: typeof import('./my-computers/sheet') | undefined
+
+export function initMyComputers(record: MyComputersDeps): void {
+  deps = record
+  renderChatList = createChatList({ el: deps.listEl, getFacts, onPick, onRename: deps.onRename })
+  renderMyComputersEntry()
+}
+
+/** Cheap when nothing changed, so whoever may have changed something just calls it. */
+export function renderMyComputersEntry(): void {
+  attempt('my-computers', () => renderChatList?.())
+  sheetRoom?.renderMyComputersList()
+}
+
+export function openMyComputers(): void {
+  withRoom(import('./my-computers/sheet'), (room) => {
+    sheetRoom = room
+    room.openComputersSheet(deps)
+  })
+}
+
+export function closeMyComputers(): void {
+  sheetRoom?.closeComputersSheet()
+}
+
+function getFacts(): ListFacts {
+  const { getComputers, getActiveBrain, getLine, liveOf, bgOf } = deps
+  return { computers: getComputers(), activeBrain: getActiveBrain(), line: getLine(), liveOf, bgOf }
+}
+
+function onPick(thread: ThreadId): void {
+  deps.pickThread(thread)
+  renderMyComputersEntry()
+}

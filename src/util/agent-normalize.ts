@@ -1,0 +1,128 @@
+/** The roster: the one reading of which computers an account has and who runs on them. Made afresh from a dashboard, never stored. */
+
+import { t } from '@/i18n'
+import type { AgentRow, ComputerRow, Dashboard, DetectedEngine, EngineQuota, OsPerms, SuggestedDir } from '@/wire/types'
+import { agentKindLabel } from './agent-kind'
+import { canonTier, normPerm, type Tier } from './perm-tier'
+import { asRecord, asText, isRecord, recordsIn } from './read'
+import type { Table } from './table'
+
+export interface RosterAgent {
+  agentId: string
+  /** Never empty. */
+  name: string
+  agentKind: string
+  instanceId: string
+  online: boolean
+  cwd: string
+  perm: ReturnType<typeof normPerm>
+  permTier: Tier | ''
+  /** The engine on that computer must sign in again. */
+  loginTrouble?: { at: number; kind: string }
+  agentVersion?: string
+  quota?: EngineQuota
+  /** Whom the engine is signed in as. */
+  account?: { email: string; org: string }
+}
+
+export interface RosterComputer {
+  /** Tells the computers of a roster apart. Made up when the cloud gave none, so it is never sent. */
+  computerId: string
+  /** The id that the cloud gave it, or "". */
+  cloudId: string
+  name: string
+  online: boolean
+  connectorVersion: string
+  appManaged?: boolean
+  osPerms: OsPerms | null
+  agents: RosterAgent[]
+  detected: DetectedEngine[]
+  suggestedDirs: SuggestedDir[]
+}
+
+const TROUBLE_KIND_MAX_CHARS = 16
+const EMAIL_MAX_CHARS = 200
+const ORG_MAX_CHARS = 120
+
+export function buildAssistantModel(dash: Partial<Dashboard>): { computers: RosterComputer[] } {
+  const computers = recordsIn(dash.computers)
+  return { computers: computers.length > 0 ? computers.map(normComputer) : groupFlatRows(recordsIn(dash.agents)) }
+}
+
+/** Lays the names that were just sent over a fresh roster. */
+export function applyAgentNameOverrides(computers: RosterComputer[], overrides: Table<string>): RosterComputer[] {
+  for (const { agents } of computers) for (const agent of agents) agent.name = overrides[agent.agentId] || agent.name
+  return computers
+}
+
+/** The dashboard's own agent rows: those of all computers, or the flat list of an older cloud. */
+export function agentRowsOf(dash: Partial<Dashboard>): AgentRow[] {
+  const computers = recordsIn(dash.computers)
+  return computers.length > 0 ? computers.flatMap(({ agents }) => recordsIn(agents)) : recordsIn(dash.agents)
+}
+
+export function normEmp(row: AgentRow): RosterAgent {
+  const agentKind = asText(row.agentKind) || '_default'
+  const agent: RosterAgent = {
+    agentId: idIn(row, 'agentId'),
+    name: asText(row.name) || agentKindLabel(agentKind),
+    agentKind,
+    instanceId: String(row.instanceId || ''),
+    online: row.online !== false,
+    cwd: asText(row.cwd),
+    perm: normPerm(row.perm),
+    permTier: row.permTier ? canonTier(row.permTier) : '',
+  }
+  const { loginTrouble, agentVersion, quota } = row
+  if (isRecord(loginTrouble)) {
+    const kind = asText(loginTrouble.kind).slice(0, TROUBLE_KIND_MAX_CHARS)
+    agent.loginTrouble = { at: Number(loginTrouble.at) || 0, kind }
+  }
+  if (asText(agentVersion)) agent.agentVersion = agentVersion
+  if (isRecord(quota)) agent.quota = quota
+  const email = asText(quota?.account?.email).trim().slice(0, EMAIL_MAX_CHARS)
+  if (email) agent.account = { email, org: asText(quota?.account?.org).trim().slice(0, ORG_MAX_CHARS) }
+  return agent
+}
+
+function normComputer(row: Partial<ComputerRow>, position: number): RosterComputer {
+  const cloudId = idIn(row, 'computerId')
+  const name = asText(row.name)
+  return {
+    computerId: cloudId || (name ? `${name}#${position}` : `_idx${position}`),
+    cloudId,
+    name: name || t('list.mycomputer'),
+    online: row.online !== false,
+    connectorVersion: asText(row.connectorVersion),
+    appManaged: row.appManaged,
+    osPerms: isRecord(row.osPerms) ? row.osPerms : null,
+    agents: recordsIn(row.agents).map(normEmp),
+    detected: recordsIn(row.detected),
+    suggestedDirs: recordsIn(row.suggestedDirs),
+  }
+}
+
+/** An older cloud lists only agents, each naming its computer. */
+function groupFlatRows(rows: AgentRow[]): RosterComputer[] {
+  const groups = new Map<string, RosterComputer>()
+  for (const row of rows) {
+    const cloudId = String(row.computerId || '')
+    const computerId = cloudId || asText(asRecord(row).computer) || '_'
+    const group = groups.get(computerId) ?? {
+      ...normComputer({ name: row.computerName || cloudId, online: false }, 0),
+      computerId,
+      cloudId,
+    }
+    const agent = normEmp(row)
+    group.agents.push(agent)
+    group.online ||= agent.online
+    groups.set(computerId, group)
+  }
+  return [...groups.values()]
+}
+
+/** Older clouds call every id just `id`. */
+function idIn(row: unknown, field: string): string {
+  const fields = asRecord(row)
+  return String(fields[field] || fields.id || '')
+}

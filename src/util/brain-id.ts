@@ -1,0 +1,44 @@
+/** Which thread an id names. The cloud assistant's arrives under several, and must never be split by them. */
+
+import type { Dashboard, ThreadId } from '@/wire/types'
+
+const MASTER_IDS = new Set(['assistant', 'orlavo', 'master'])
+const AGENT_PREFIX = 'agent:'
+
+let getDash: () => Partial<Dashboard> = () => ({})
+
+export function initBrainId(dashAccessor: () => Partial<Dashboard>): void {
+  getDash = dashAccessor
+}
+
+/** One of the cloud assistant's fixed ids, or the one that the latest dashboard gives it. */
+export function isMasterId(id: ThreadId | null | undefined): boolean {
+  return !!id && (MASTER_IDS.has(id) || id === getDash().master?.id)
+}
+
+/** The thread's key in every table, the same as the cloud's own. */
+export function uKey(id: ThreadId | null | undefined): ThreadId {
+  return !id || isMasterId(id) ? 'assistant' : id
+}
+
+export function sameThread(a: ThreadId | null | undefined, b: ThreadId | null | undefined): boolean {
+  return a === b || (isMasterId(a) && isMasterId(b))
+}
+
+/** Entries from before there were threads belong to the cloud assistant. Aliases are not folded. */
+export function brainOf(entry: { brain?: ThreadId }): ThreadId {
+  return entry.brain || 'assistant'
+}
+
+export function agentThread(agentId: string): ThreadId {
+  return AGENT_PREFIX + agentId
+}
+
+export function isAgentThread(thread: ThreadId | null | undefined): boolean {
+  return thread?.startsWith(AGENT_PREFIX) === true
+}
+
+/** The bare id of an agent's thread; "" for every other thread. */
+export function agentIdOf(thread: ThreadId | null | undefined): string {
+  return thread?.startsWith(AGENT_PREFIX) ? thread.slice(AGENT_PREFIX.length) : ''
+}

@@ -1,0 +1,49 @@
+/** What a thread is called on screen. Everything is read from the latest roster at the moment of asking. */
+
+import { t } from '@/i18n'
+import type { AgentRow, Dashboard, ThreadId } from '@/wire/types'
+import { agentTitle } from './agent-label'
+import { agentIdOf, isAgentThread, isMasterId } from './brain-id'
+import { asText, recordsIn } from './read'
+
+export interface BrainNameDeps {
+  getDash(): Partial<Dashboard>
+  getDashAgents(): readonly AgentRow[]
+  /** "" for an agent that nobody knows. */
+  getAgentName(agentId: string): string
+}
+
+let deps: BrainNameDeps = { getDash: () => ({}), getDashAgents: () => [], getAgentName: () => '' }
+
+export function initBrainName(record: BrainNameDeps): void {
+  deps = record
+}
+
+/** From our own catalogue: the dashboard's name follows the account's language, not this device's. */
+export function masterName(): string {
+  return t('master.name')
+}
+
+/** An agent that is gone is a nameless computer; its thread must never pass for the cloud assistant's. */
+export function brainNameOf(thread: ThreadId): string {
+  if (isMasterId(thread)) return masterName()
+  if (isAgentThread(thread)) return deps.getAgentName(agentIdOf(thread)) || t('agent.computer')
+  const member = recordsIn(deps.getDash().contacts).find((contact) => contact.id === thread)
+  return asText(member?.name) || masterName()
+}
+
+/** The thread's name, and for an agent its project too. */
+export function threadTitle(thread: ThreadId): string {
+  return agentTitle({ name: brainNameOf(thread), cwd: asText(agentRowOf(thread)?.cwd) })
+}
+
+/** The engine kind as the roster has it; "assistant" for the cloud assistant, "" when it is not known. */
+export function akindOf(thread: ThreadId): string {
+  return isMasterId(thread) ? 'assistant' : asText(agentRowOf(thread)?.agentKind)
+}
+
+/** The dashboard's own row of the thread's agent. */
+export function agentRowOf(thread: ThreadId): AgentRow | undefined {
+  const agentId = agentIdOf(thread)
+  return agentId ? deps.getDashAgents().find((row) => row.agentId === agentId) : undefined
+}

@@ -1,0 +1,36 @@
+/** How far an agent may act on its own: four tiers, and the three older levels that connectors still report. */
+
+import { asText } from './read'
+import { table } from './table'
+
+export type Tier = 'read' | 'scoped-write' | 'net' | 'full'
+
+const TIER_OF_WORD = table<Tier>({
+  read: 'read',
+  'scoped-write': 'scoped-write',
+  net: 'net',
+  full: 'full',
+  readonly: 'read',
+  workspace: 'net',
+})
+
+export function normPerm(value: unknown): 'readonly' | 'workspace' | 'full' {
+  return value === 'readonly' || value === 'full' ? value : 'workspace'
+}
+
+export function canonTier(value: unknown): Tier {
+  return knownTier(value) || 'net'
+}
+
+export function tierKey(tier: Tier) {
+  return tier === 'scoped-write' ? 'perm.scoped' : (`perm.${tier}` as const)
+}
+
+/** Only what the computer really reported, so it needs the dashboard's own row: the roster's has defaults filled in. */
+export function tierOfEmpStrict(row: { permTier?: string; perm?: string }): Tier | '' {
+  return knownTier(row.permTier || row.perm)
+}
+
+function knownTier(value: unknown): Tier | '' {
+  return TIER_OF_WORD[asText(value).trim().toLowerCase()] ?? ''
+}
