@@ -1,0 +1,79 @@
+/** Saves a large value that changes often: at most once a second, and always before the page goes away. */
+
+import { local, type Store } from '@/net/storage'
+import { attempt } from '@/util/attempt'
+
+interface PersistOptions {
+  key: string
+  /** Read at the moment of writing, so that a late write takes the newest. */
+  get(): unknown
+  storage?: Pick<Store, 'get' | 'set'>
+}
+
+export type HistPersist = ReturnType<typeof createHistPersist>
+
+export const PERSIST_GAP_MS = 1000
+/** Full storage does not heal by itself, and each try costs as much as a write. */
+export const PERSIST_RETRY_MS = 30_000
+
+export function createHistPersist({ key, get, storage = local }: PersistOptions) {
+  const stats = { requests: 0, writes: 0, bytes: 0, skipped: 0, fails: 0 }
+  let dirty = false
+  let failing = false
+  let timer: number | undefined
+  let written: string | undefined
+  /** On the page's own clock: setting the device's must not hold a save back. */
+  let notBefore = 0
+
+  return { request, flush, stats: () => ({ ...stats }), pending: () => dirty }
+
+  function request(): void {
+    stats.requests++
+    dirty = true
+    if (timer !== undefined) return
+    const waitMs = notBefore - performance.now()
+    if (waitMs > 0) timer = window.setTimeout(flush, waitMs)
+    else flush()
+  }
+
+  function flush(): void {
+    clearTimeout(timer)
+    timer = undefined
+    if (!dirty) return
+    dirty = false
+    const text = attempt('hist-persist', () => JSON.stringify(get()))
+    if (text === undefined) stats.fails++
+    else if (isNews(text)) write(text)
+    else stats.skipped++
+  }
+
+  /** After the identity wipe removed the key, an empty list must not bring it back. */
+  function isNews(text: string): boolean {
+    if (text === '[]' && written !== undefined && storage.get(key) === null) written = text
+    return text !== written
+  }
+
+  function write(text: string): void {
+    const stored = storage.set(key, text)
+    if (stored) {
+      written = text
+      stats.writes++
+      stats.bytes += text.length
+    } else {
+      if (!failing) console.warn('[hist-persist] write failed', text.length)
+      stats.fails++
+      // Still owed: hiding the page tries once more.
+      dirty = true
+    }
+    failing = !stored
+    notBefore = performance.now() + (stored ? PERSIST_GAP_MS : PERSIST_RETRY_MS)
+  }
+}
+
+/** Writes what is owed when the page is hidden or closed. Returns the operation that stops this. */
+export function attachLifecycle({ flush }: HistPersist): () => void {
+  const listening = new AbortController()
+  window.addEventListener('pagehide', flush, listening)
+  document.addEventListener('visibilitychange', () => document.visibilityState === 'hidden' && flush(), listening)
+  return () => listening.abort()
+}

@@ -1,0 +1,55 @@
+/** The conversation's history on this device, and the one thread of it that is on screen. */
+
+import { local } from '@/net/storage'
+import { initHistTools } from '@/ui/hist-tools'
+import { threadTitle } from '@/util/brain-name'
+import { onChatShown } from './chat-shown'
+import { onLangChange } from './on-lang'
+import { setDeps, type ThreadDeps } from './thread/deps'
+import { _net, currentThreadEntries, paintOwed, renderThread, renderThreadAt, renderThreadKeep } from './thread/draw'
+import { activeBrain, dropDeleted, HS, hist, histLineOf, loadHist, persister } from './thread/store'
+
+export { _net, dropDupNarrationDom, renderThread, restoreHist, setThreadSig } from './thread/draw'
+export { _auditAfterHistory, frames, setAuditAfterHistory } from './thread/history-frames'
+export { noteNewReply } from './thread/new-reply'
+export {
+  activeBrain,
+  clearBrainData,
+  HKEY,
+  HS,
+  hist,
+  histLineOf,
+  patchLocalVoice,
+  pushHist,
+  RESET_EPOCH_KEY,
+  resetEpochByBrain,
+  saveHist,
+  saveHistNow,
+  setActiveBrain,
+  setHist,
+  setResetEpochByBrain,
+  uplinkBrain,
+} from './thread/store'
+export { lastPickedThread, pickThreadLocal, switchToBrain } from './thread/switch'
+
+export function initThread(deps: ThreadDeps): void {
+  setDeps(deps)
+  loadHist()
+  onChatShown(paintOwed)
+  onLangChange(renderThread)
+  initHistTools({
+    ...deps.tools,
+    sync: HS,
+    line: () => histLineOf(activeBrain),
+    list: currentThreadEntries,
+    base: () => hist,
+    renderKeep: renderThreadKeep,
+    renderAt: renderThreadAt,
+    dropDeleted,
+    whoOf: ({ r, brain }) => (r === 'cc' ? threadTitle(histLineOf(brain)) : ''),
+  })
+  if (local.get('ew_debug') === '1') {
+    const __ewHist = { sync: HS, view: currentThreadEntries, hist: () => hist }
+    Object.assign(window, { __ewHist, __ewPersist: persister, __screenNet: _net })
+  }
+}

@@ -1,0 +1,34 @@
+/** What the thread block needs from the root and from the blocks beside it. */
+
+import type { HistToolsDeps } from '@/ui/hist-tools'
+import type { HistEntry } from '@/util/hist-entry'
+import type { Down, ThreadId } from '@/wire/types'
+
+export interface ThreadDeps {
+  tools: Pick<HistToolsDeps, 'composer' | 'composeRow' | 'headRight' | 'nameButton' | 'searchButton' | 'hasStaged'>
+
+  // Entries that other blocks know how to draw.
+  addVoiceBubble(entry: HistEntry): HTMLElement
+  workBlockEl(entry: HistEntry): HTMLElement | undefined
+  receiptsEl(entry: HistEntry): HTMLElement | undefined
+  compactMarkEl(entry: HistEntry): HTMLElement
+  /** After a redraw: puts back what stands in the log without being history. */
+  remountLive(): void
+
+  /** Another thread is on screen. Each step is guarded by itself. */
+  onThreadChange: ((thread: ThreadId) => void)[]
+  /** A thread was asked for, also when it was open already. */
+  onThreadAsked: ((thread: ThreadId) => void)[]
+  /** Forgets what others keep about a thread that was cleared. */
+  forgetThread(thread: ThreadId): void
+  /** A thread's unseen mark changed. */
+  redrawChatList(): void
+  /** `before` holds the entries that were there before the frame was merged. */
+  afterHistoryFrame(frame: Down<'history'>, before: ReadonlySet<HistEntry>): void
+}
+
+export let deps: ThreadDeps
+
+export function setDeps(record: ThreadDeps): void {
+  deps = record
+}

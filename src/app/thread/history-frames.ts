@@ -1,0 +1,96 @@
+/** Takes the cloud's `history` and `history_removed` frames into the local list, and does what follows from them. */
+
+import { ackRenderedReplies } from '@/net/reply-ack'
+import { announce } from '@/ui/bubble'
+import { chatOpen, onSyncChange } from '@/ui/hist-tools'
+import { endThinking } from '@/ui/thinkline'
+import { freshReplyThreads } from '@/ui/unseen'
+import { brainOf, sameThread } from '@/util/brain-id'
+import { type HistEntry, shownText } from '@/util/hist-entry'
+import { applyHistFrame, applyRemoved } from '@/util/hist-frame'
+import { histKey, histSweep } from '@/util/hist-key'
+import { interimLandedOnly, isAssistantReply } from '@/util/hist-merge'
+import { recordsIn } from '@/util/read'
+import type { Down, FrameHandlers, ThreadId } from '@/wire/types'
+import { deps } from './deps'
+import { _net, renderThread, setThreadSig } from './draw'
+import { noteNewReply } from './new-reply'
+import { activeBrain, HS, hist, inOpenThread, isReadingBack, saveHist, setHist } from './store'
+import { switchToBrain } from './switch'
+
+type HistoryFrame = Down<'history'>
+
+export const frames: FrameHandlers = { history: onHistory, history_removed: onHistoryRemoved }
+
+/** The path of an audit that is to run after the next history frame, or "". */
+export let _auditAfterHistory = ''
+
+export function setAuditAfterHistory(path: string): void {
+  _auditAfterHistory = path
+}
+
+function onHistory(arrived: HistoryFrame): void {
+  const frame = { ...arrived, entries: recordsIn(arrived.entries) }
+  const before = new Set(hist)
+  const openBefore = activeBrain
+  const mark = _net.mark()
+  // A history frame proves that the line works.
+  _net.flush()
+
+  const { changed, landed } = merge(frame)
+  void ackRenderedReplies(frame.entries)
+  if (!frame.reconcile) showFullFrame(frame)
+  else if (changed && sameThread(frame.brain, activeBrain)) showNews(landed, before)
+  noteFreshReplies([...before], landed)
+
+  _net.afterMerge(pathOf(frame, openBefore), landed.filter(inOpenThread), mark)
+  if (_auditAfterHistory) _net.audit(_auditAfterHistory)
+  _auditAfterHistory = ''
+  deps.afterHistoryFrame(frame, before)
+}
+
+function onHistoryRemoved(frame: Down<'history_removed'>): void {
+  const left = applyRemoved(HS, frame, hist)
+  if (left.n === 0) return
+  setHist(left.hist)
+  saveHist()
+  onSyncChange('', 'removed')
+}
+
+function merge(frame: HistoryFrame) {
+  const merged = applyHistFrame(HS, frame, { hist: () => hist, key: histKey, sweep: histSweep, viewing: isReadingBack })
+  setHist(merged.hist)
+  // These were drawn live, and the thread without them could look unchanged.
+  if (merged.dropped.some(inOpenThread)) setThreadSig(null)
+  if (merged.changed || merged.ridFilled) saveHist()
+  return merged
+}
+
+function showFullFrame({ brain }: HistoryFrame): void {
+  if (brain && brain !== activeBrain) switchToBrain(brain, false)
+  // Also when the switch was refused: a reply may have landed here while the phone slept.
+  renderThread()
+}
+
+function showNews(landed: HistEntry[], before: ReadonlySet<HistEntry>): void {
+  // The same frames bring lines from other devices and mere numbers; only a reply ends the thinking.
+  const replies = landed.filter((entry) => inOpenThread(entry) && isAssistantReply(entry))
+  if (replies.length > 0) endThinking()
+  renderThread(interimLandedOnly(landed, inOpenThread))
+  if (chatOpen()) for (const reply of replies) if (!before.has(reply)) announce(shownText(reply))
+}
+
+function noteFreshReplies(before: HistEntry[], landed: HistEntry[]): void {
+  const noticesOnly = new Set<ThreadId>()
+  for (const thread of freshReplyThreads(before, landed, brainOf, noticesOnly)) {
+    noteNewReply(thread, true, noticesOnly.has(thread))
+  }
+}
+
+/** Names the branch that a frame took, for the net's report. */
+function pathOf({ reconcile, brain }: HistoryFrame, openBefore: ThreadId): string {
+  const isOpen = sameThread(brain, activeBrain)
+  if (reconcile) return isOpen ? 'history:reconcile' : 'history:reconcile-other-brain'
+  if (!brain || brain === openBefore) return 'history:same-brain'
+  return isOpen ? 'history:switched' : 'history:kept-own-thread'
+}

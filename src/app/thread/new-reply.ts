@@ -1,0 +1,29 @@
+/** Tells of a reply that landed where the user is not looking: a dot in the list, and a toast over another chat. */
+
+import { t } from '@/i18n'
+import { chatOpen } from '@/ui/hist-tools'
+import { toast } from '@/ui/notify'
+import { markUnseen } from '@/ui/unseen'
+import { attempt } from '@/util/attempt'
+import { sameThread, uKey } from '@/util/brain-id'
+import { threadTitle } from '@/util/brain-name'
+import type { ThreadId } from '@/wire/types'
+import { deps } from './deps'
+import { activeBrain } from './store'
+
+const TOAST_MS = 3000
+/** One toast per thread in this time, however much it has to say. */
+const TOAST_GAP_MS = 15_000
+
+const toastedAt = new Map<ThreadId, number>()
+
+/** `appOnly`: nothing landed but notices of the app. */
+export function noteNewReply(thread: ThreadId, toastIt = false, appOnly = false): void {
+  if (chatOpen() && sameThread(thread, activeBrain)) return
+  if (markUnseen(thread, appOnly)) attempt('thread', deps.redrawChatList)
+
+  const key = uKey(thread)
+  if (!toastIt || !chatOpen() || Date.now() - (toastedAt.get(key) ?? 0) <= TOAST_GAP_MS) return
+  toastedAt.set(key, Date.now())
+  toast(t(appOnly ? 'list.new_notice' : 'list.new_reply', { name: threadTitle(thread) }), TOAST_MS)
+}

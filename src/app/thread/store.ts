@@ -1,0 +1,138 @@
+/** The local history of all threads in one list, its reset epochs, and which thread is open. */
+
+import { histDelete, histPage, histSearch } from '@/net/hist-api'
+import { local } from '@/net/storage'
+import { setPresenceThread } from '@/net/ws'
+import { scrollState } from '@/ui/bubble'
+import { chatOpen, onSyncChange } from '@/ui/hist-tools'
+import { brainOf, sameThread } from '@/util/brain-id'
+import { akindOf } from '@/util/brain-name'
+import { entriesIn, entryUrls, type HistEntry, urlTail } from '@/util/hist-entry'
+import { capHist, createHistSync } from '@/util/hist-frame'
+import { isFuller } from '@/util/hist-merge'
+import { clearTable, type Table, table } from '@/util/table'
+import { bkOf } from '@/viewcore/hist-sync'
+import type { ThreadId } from '@/wire/types'
+import { attachLifecycle, createHistPersist } from '../hist-persist'
+import { deps } from './deps'
+import { setThreadSig } from './draw'
+
+export { bkOf as histLineOf }
+
+export const HKEY = 'tamsel_hist'
+export const RESET_EPOCH_KEY = 'tamsel_reset_epochs'
+
+/** Merges, caps and clears replace the list: read it anew each time. */
+export let hist: HistEntry[] = []
+
+/** The thread on screen. */
+export let activeBrain: ThreadId = 'assistant'
+
+/** Thread key → how often the cloud has cleared that thread. */
+export const resetEpochByBrain = table<number>()
+
+export const persister = createHistPersist({ key: HKEY, get: () => hist })
+
+export const HS = createHistSync({
+  page: histPage,
+  search: histSearch,
+  del: histDelete,
+  clearBase: clearBrainData,
+  onChange: onSyncChange,
+  onEpochs(epochs) {
+    setResetEpochByBrain(epochs)
+    local.setJson(RESET_EPOCH_KEY, epochs)
+  },
+})
+
+export function loadHist(): void {
+  hist = entriesIn(local.getJson(HKEY))
+  HS.hydrateEpochs(local.getJson(RESET_EPOCH_KEY))
+  setResetEpochByBrain(HS.epochs())
+  attachLifecycle(persister)
+}
+
+/** Adds an entry that was made on this device. It stays pending until the server's copy claims it. */
+export function pushHist(entry: HistEntry): void {
+  entry.ts ||= Date.now()
+  entry.brain ||= activeBrain
+  if (!entry.seq) entry.pend = 1
+  const agentKind = entry.agentKind ?? akindOf(entry.brain)
+  if (agentKind) entry.agentKind = agentKind
+  hist.push(entry)
+  hist = capHist(hist, HS, isReadingBack)
+  saveHist()
+}
+
+export function saveHist(): void {
+  persister.request()
+}
+
+/** For what must not come back after a crash. */
+export function saveHistNow(): void {
+  persister.request()
+  persister.flush()
+}
+
+/** Completes the stored voice reply that begins with `anchor`, never shortens it. False when there is none. */
+export function patchLocalVoice(thread: ThreadId, anchor: string, urls: string[], text: string): boolean {
+  const stored = localVoiceAt(thread, urlTail(anchor))
+  if (stored && isFuller({ r: 'cc', urls, text }, stored)) {
+    Object.assign(stored, { urls: [...urls], text })
+    saveHist()
+  }
+  return stored !== undefined
+}
+
+/** Drops all that this device holds of a thread, under any of its names. */
+export function clearBrainData(thread: ThreadId): void {
+  if (!thread) return
+  if (dropEntries((entry) => sameThread(brainOf(entry), thread))) saveHistNow()
+  // Live bubbles are in no signature: the emptied thread could look unchanged and leave them standing.
+  if (sameThread(thread, activeBrain)) setThreadSig(null)
+  deps.forgetThread(thread)
+}
+
+export function dropDeleted(): void {
+  if (dropEntries(HS.isDeleted)) saveHist()
+}
+
+/** Only a reader who has left the bottom needs more than the usual share of older entries. */
+export function isReadingBack(bk: string): boolean {
+  return chatOpen() && bk === bkOf(activeBrain) && scrollState().up
+}
+
+export function inOpenThread(entry: HistEntry): boolean {
+  return sameThread(brainOf(entry), activeBrain)
+}
+
+/** The thread that the user's own frames name. */
+export function uplinkBrain(): ThreadId {
+  return activeBrain || 'assistant'
+}
+
+export function setActiveBrain(thread: ThreadId): void {
+  activeBrain = thread
+  setPresenceThread(thread)
+}
+
+export function setHist(entries: HistEntry[]): void {
+  hist = entries
+}
+
+export function setResetEpochByBrain(epochs: Table<number>): void {
+  clearTable(resetEpochByBrain)
+  Object.assign(resetEpochByBrain, epochs)
+}
+
+function dropEntries(test: (entry: HistEntry) => boolean): boolean {
+  const before = hist.length
+  hist = hist.filter((entry) => !test(entry))
+  return hist.length < before
+}
+
+function localVoiceAt(thread: ThreadId, path: string): HistEntry | undefined {
+  if (!path) return undefined
+  const replies = hist.filter((entry) => entry.r === 'cc' && entry.kind === 'voice')
+  return replies.findLast((entry) => sameThread(brainOf(entry), thread) && urlTail(entryUrls(entry)[0]) === path)
+}

@@ -1,0 +1,142 @@
+/**
+ * How much of a thread is drawn: its last entries, more of them as the reader nears the top, and only when all that
+ * the device has is drawn, older pages from the cloud.
+ */
+
+import type { HistEntry } from '@/util/hist-entry'
+import { compare, idOf } from '@/viewcore/chat-list'
+import type { ChangeReason } from '@/viewcore/hist-sync'
+import { logEl, scrollBottom, scrollState } from '../bubble'
+import { firstDrawn, startOfEntry } from '../log-patch'
+import { chatOpen, tools } from './deps'
+import { type Row, type RowState, showRows } from './rows'
+import { captureAnchor, restoreAnchor } from './tags'
+
+type TopState = ReturnType<typeof tools.sync.top>
+
+const WIN_FIRST = 60
+const WIN_STEP = 40
+const NEAR_TOP_PX = 240
+const STILL_AT_TOP_PX = 2 * NEAR_TOP_PX
+/** Outlasts the last delayed pin of an opened thread; until then the log's position says nothing about the reader. */
+const PIN_SETTLE_MS = 1400
+const FITS_PX = 4
+
+const PAGING = { base: () => tools.base(), stillAtTop: () => logEl.scrollTop <= STILL_AT_TOP_PX }
+
+let settling = false
+let lookTimer = 0
+/** The reasons for the redraw that waits for this task to end. */
+const changes = new Set<ChangeReason>()
+
+export function initPaging(): void {
+  logEl.addEventListener('scroll', () => scrollState().up && nearTop(), { passive: true })
+}
+
+/** The first index of the window that a thread opens with. */
+export function lastWindow(list: HistEntry[]): number {
+  return Math.max(0, list.length - WIN_FIRST)
+}
+
+/** The first index to draw. What a reader who scrolled up has on screen stays drawn. */
+export function windowFrom(list: HistEntry[]): number {
+  return scrollState().up ? Math.min(currentFrom(list), lastWindow(list)) : lastWindow(list)
+}
+
+export function currentFrom(list: HistEntry[]): number {
+  const first = firstDrawn()
+  const at = first ? list.findIndex((entry) => compare(entry, first) >= 0) : -1
+  return at < 0 ? lastWindow(list) : at
+}
+
+export function notePinned(): void {
+  settling = true
+  clearTimeout(lookTimer)
+  lookTimer = 0
+  lookLater()
+}
+
+/** Puts the top row and the gap rows into a log that is drawn from index `from`. */
+export function decorate(from: number): void {
+  const top = tools.sync.top(tools.line())
+  const state = from === 0 ? topState(top) : undefined
+  const first = logEl.querySelector(':scope > :not(.threadkind, .histrow)')
+  showRows([...(state ? [{ key: 'top', state, before: first, tap: tapForOlder }] : []), ...gapRows(top, first)])
+  if (from === 0 && !state) lookLater()
+}
+
+/** The empty `bk` means every thread. Changes of one task make one redraw. */
+export function onSyncChange(bk: string, why: ChangeReason): void {
+  if (bk && bk !== tools.line()) return
+  if (changes.size === 0) queueMicrotask(showChanges)
+  changes.add(why)
+}
+
+/** Whether the device's own copy holds an entry; the sync knows its cache by itself. */
+export function knownLocally() {
+  const stamps = new Set(tools.base().map(idOf))
+  return { known: (stamp: string) => stamps.has(stamp) }
+}
+
+function showChanges(): void {
+  const rowsOnly = [...changes].every((why) => why === 'start' || why === 'end')
+  const nextStep = changes.has('page') && chatOpen() && PAGING.stillAtTop()
+  changes.clear()
+  const from = currentFrom(tools.list())
+  if (!rowsOnly) tools.renderKeep(nextStep ? Math.max(0, from - WIN_STEP) : from)
+  else if (chatOpen()) redrawRows(from)
+}
+
+function redrawRows(from: number): void {
+  const anchor = captureAnchor()
+  decorate(from)
+  if (scrollState().up) restoreAnchor(anchor)
+  else scrollBottom()
+}
+
+function nearTop(): void {
+  if (settling || !chatOpen() || logEl.scrollTop > NEAR_TOP_PX) return
+  const from = currentFrom(tools.list())
+  if (from > 0) tools.renderKeep(Math.max(0, from - WIN_STEP))
+  else void tools.sync.up(tools.line(), PAGING)
+}
+
+/** For those who send no scroll event: a reader who reached the top too early, and a thread too short to scroll. */
+function lookLater(): void {
+  lookTimer ||= window.setTimeout(() => {
+    lookTimer = 0
+    settling = false
+    if (!chatOpen() || logEl.clientHeight === 0) return
+    // Before the first full frame an older page would not know where it belongs.
+    const fits = logEl.scrollHeight <= logEl.clientHeight + FITS_PX
+    if (!fits || tools.sync.floor()) nearTop()
+  }, PIN_SETTLE_MS)
+}
+
+function tapForOlder(): void {
+  void tools.sync.tap(tools.line(), PAGING)
+}
+
+/** A failure is never shown as the end of the history. */
+function topState({ loading, err, needTap, done }: TopState): RowState | undefined {
+  if (loading) return 'loading'
+  if (err) return 'retry'
+  if (needTap) return 'more'
+  return done ? 'done' : undefined
+}
+
+/** A gap says "Loading…" only while it is; otherwise it can be tapped. */
+function gapRows(top: TopState, first: Element | null): Row[] {
+  const rows = top.jumpGaps.map(
+    (gap): Row => ({
+      key: gap,
+      state: gap.state === 'loading' ? 'gap' : gap.state,
+      before: startOfEntry((entry) => compare(entry, gap.after) > 0) ?? null,
+      tap: () => void tools.sync.fillJumpGap(tools.line(), gap, knownLocally()),
+    }),
+  )
+  const belowGap = top.gap && startOfEntry((entry) => idOf(entry) === top.gapAnchor)
+  const idle = top.err ? 'retry' : 'more'
+  if (belowGap) rows.push({ key: 'gap', state: top.gapFetching ? 'gap' : idle, before: belowGap, tap: tapForOlder })
+  return rows.filter(({ before }) => before !== first)
+}

@@ -1,0 +1,49 @@
+/** The round key that takes a reader from far up back to the newest message, and counts what landed meanwhile. */
+
+import { t } from '@/i18n'
+import { backToBottom, onScrollState, scrollState } from './bubble'
+import { h, setAttr, setText } from './dom'
+import { inNextFrame } from './frame'
+import { icon } from './icon'
+import { OVERLAY_OPEN } from './swipe-back'
+
+const COUNT_MAX = 99
+
+export function initJumpBottom(log: HTMLElement): void {
+  const badge = h('span', { class: 'jb-n', hidden: true })
+  const key = h('button', { type: 'button', id: 'jumpbtm', class: 'jumpbtm', onclick }, icon('arrow-down'), badge)
+  const hideUnderOverlays = `body:has(${OVERLAY_OPEN}) .jumpbtm { visibility: hidden }`
+  const drawSoon = () => inNextFrame(measure)
+
+  log.after(key)
+  document.head.append(h('style', { id: 'jumpbtm-overlay' }, hideUnderOverlays))
+  onScrollState(drawSoon)
+  // The glide to the bottom passes without a report: the reader already counts as being there.
+  log.addEventListener('scroll', () => key.matches('.show') && drawSoon(), { passive: true })
+  new MutationObserver(drawSoon).observe(document.documentElement, { attributeFilter: ['lang'] })
+  draw(false)
+
+  function onclick(): void {
+    backToBottom()
+    draw(isFar())
+  }
+
+  function measure(): () => void {
+    const far = (scrollState().up || key.matches('.show')) && isFar()
+    return () => draw(far)
+  }
+
+  function isFar(): boolean {
+    return log.clientHeight > 0 && log.scrollHeight - log.scrollTop > 2 * log.clientHeight
+  }
+
+  function draw(visible: boolean): void {
+    const { fresh } = scrollState()
+    const n = fresh > COUNT_MAX ? `${COUNT_MAX}+` : String(fresh)
+    key.classList.toggle('show', visible)
+    setAttr(key, 'inert', visible ? null : '')
+    setAttr(key, 'aria-label', fresh > 0 ? t('jump.bottom_new', { n }) : t('jump.bottom'))
+    setAttr(badge, 'hidden', fresh > 0 ? null : '')
+    setText(badge, n)
+  }
+}

@@ -1,0 +1,48 @@
+/** One entry of the conversation history as this device keeps it, and the small readings of it that all share. */
+
+import type { WireEntry } from '@/wire/types'
+import { asList, asText, isRecord } from './read'
+
+/** A server entry keeps every field it came with; a local one has no `seq` until the server's copy claims it. */
+export interface HistEntry extends Partial<WireEntry> {
+  r: WireEntry['r']
+  /** The body under its old name, in entries that earlier versions stored. */
+  t?: string
+  /** Exists only here so far. */
+  pend?: 1
+  /** Parked in the outbox. */
+  wait?: 1
+  /** Judged not delivered. */
+  fail?: 1
+}
+
+/** The entries of a stored list, a frame or a page. What is no record is dropped, so that it cannot stop the rest. */
+export function entriesIn(list: unknown): HistEntry[] {
+  return asList(list).filter((item): item is HistEntry => isRecord(item))
+}
+
+/** The words on screen: an edited line shows its edit, while `text` stays as first sent and identifies it. */
+export function shownText(entry: HistEntry): string {
+  const edit = entry.r === 'me' && asText(entry.edited?.text)
+  return edit || String(entry.text || entry.t || '')
+}
+
+export function trimmedText(entry: HistEntry): string {
+  return String(entry.text ?? entry.t ?? '').trim()
+}
+
+/** The segments of a voice reply, else the one address, else none. */
+export function entryUrls({ url, urls }: HistEntry): string[] {
+  if (Array.isArray(urls) && urls.length > 0) return urls
+  return url ? [url] : []
+}
+
+/** The path of a media address, so that one file compares equal across hosts and in its relative form. */
+export function urlTail(address: unknown): string {
+  const text = asText(address)
+  const absolute = /^[a-z][a-z\d+.-]*:\/\/[^/?#]*([^?#]*)/i.exec(text)
+  if (absolute) return absolute[1] || '/'
+  if (/^\/(?!\/)/.test(text)) return text
+  const slash = text.indexOf('/', 2)
+  return slash < 0 ? text : text.slice(slash)
+}

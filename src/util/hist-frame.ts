@@ -1,0 +1,85 @@
+/** Applies history frames to the device's own list, and keeps that list and the older caches within their bounds. */
+
+import { seqOf } from '@/viewcore/chat-list'
+import { bkOf, type FrameTicket, type HistFrame, type HistSync, ViewHistSync } from '@/viewcore/hist-sync'
+import { entriesIn, type HistEntry } from './hist-entry'
+import { type HistKey, type HistSweep, histOrder, type MergeResult, mergeHistory } from './hist-merge'
+
+/** Whether someone is reading back in this thread, so that its older entries must stay. */
+type Viewing = (bk: string) => boolean
+
+interface FrameOptions {
+  /** Read late: clearing a thread replaces the list. */
+  hist(): HistEntry[]
+  key: HistKey
+  sweep?: HistSweep
+  viewing?: Viewing
+}
+
+interface AppliedFrame extends MergeResult {
+  /** The list to keep from now on. */
+  hist: HistEntry[]
+  tok: FrameTicket | undefined
+  /** Unnumbered entries that a full frame showed never to have happened. */
+  dropped: HistEntry[]
+}
+
+/** All threads together: what local storage can hold. */
+export const HIST_KEEP = 600
+/** Per thread, in memory. Beyond it the cache goes whole; the cloud still has all of it. */
+export const OLDER_KEEP = 1000
+
+export const createHistSync = ViewHistSync.create
+
+export function applyHistFrame(sync: HistSync, frame: HistFrame, options: FrameOptions): AppliedFrame {
+  const { key, sweep, viewing } = options
+  const tok = sync.frame(frame)
+  const cleared = tok ? tok.changed.size : sync.reconcile(frame).length
+
+  let hist = options.hist()
+  const entries = entriesIn(frame.entries).filter((entry) => !sync.isDeleted(entry))
+  const merge = mergeHistory(hist, entries, key, sweep)
+  let changed = merge.changed || cleared > 0
+  let dropped: HistEntry[] = []
+
+  // An empty frame has no power to prune.
+  const prunes = tok && !tok.empty
+  if (prunes) {
+    const inFrame = (entry: HistEntry) => entries.some((other) => other.r === entry.r && key(other) === key(entry))
+    const { keep } = sync.prune(tok, hist, undefined, inFrame)
+    if (keep.length < hist.length) {
+      dropped = hist.filter((entry) => !seqOf(entry) && !keep.includes(entry))
+      hist = keep
+      changed = true
+    }
+  }
+  if (changed || merge.ridFilled) hist = capHist(hist.sort(histOrder), sync, viewing)
+  if (prunes) capOlder(sync, entries, viewing)
+  return { ...merge, changed, hist, tok, dropped }
+}
+
+/** The list without what a `history_removed` frame names, and how many went. */
+export function applyRemoved(sync: HistSync, frame: { removed?: unknown }, hist: readonly HistEntry[]) {
+  sync.removed(frame)
+  const keep = hist.filter((entry) => !sync.isDeleted(entry))
+  return { hist: keep, n: hist.length - keep.length }
+}
+
+/** Cuts the oldest entries; the numbered ones among them live on in the older caches. */
+export function capHist(hist: HistEntry[], sync: HistSync, viewing?: Viewing): HistEntry[] {
+  if (hist.length <= HIST_KEEP) return hist
+  const cut = hist.slice(0, -HIST_KEEP)
+  sync.adopt(cut)
+  capOlder(sync, cut, viewing)
+  return hist.slice(-HIST_KEEP)
+}
+
+export function lineView(sync: HistSync, hist: readonly HistEntry[], thread: string): HistEntry[] {
+  return sync.view(bkOf(thread), hist)
+}
+
+function capOlder(sync: HistSync, entries: HistEntry[], viewing?: Viewing): void {
+  for (const bk of new Set(entries.map(({ brain }) => bkOf(brain)))) {
+    if (!viewing?.(bk) && sync.older(bk).length > OLDER_KEEP) sync.clearLine(bk, 0)
+  }
+}

@@ -1,0 +1,30 @@
+/** What makes a live entry and the server's copy of it candidates for each other. */
+
+import { uKey } from './brain-id'
+import { entryUrls, type HistEntry, trimmedText, urlTail } from './hist-entry'
+import { sameSpeaker } from './hist-merge'
+import { textAsServerKeeps } from './kept-text'
+
+/**
+ * A recording is known by its address, since the live copy holds only the words that streamed. A file's key has
+ * neither caption nor kind: the server moves the one, and each end derives the other by itself.
+ */
+export function histKey(entry: HistEntry): string {
+  const speaker = `${uKey(entry.brain)}|${entry.r ?? ''}`
+  const [first] = entryUrls(entry)
+  if (first === undefined) {
+    const text = trimmedText(entry)
+    return `${speaker}|${entry.kind || 'text'}|${entry.r === 'me' ? textAsServerKeeps(text) : text}`
+  }
+  if (entry.kind === 'voice') return `voice|${speaker}|${urlTail(first)}`
+  return `file|${speaker}|${urlTail(entry.url)}|${urlTail(first)}`
+}
+
+/** Two copies of one recording, or one utterance kept as text on one side and as voice on the other. */
+export function histSweep(pending: HistEntry, numbered: HistEntry): boolean {
+  if (pending.kind !== 'voice' && numbered.kind !== 'voice') return false
+  if (!sameSpeaker(pending, numbered)) return false
+  const same = (read: (entry: HistEntry) => string) => read(pending) !== '' && read(pending) === read(numbered)
+  if (pending.kind === numbered.kind) return same((entry) => urlTail(entryUrls(entry)[0]))
+  return (pending.kind === 'text' || numbered.kind === 'text') && same(trimmedText)
+}

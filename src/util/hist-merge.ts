@@ -1,0 +1,201 @@
+/**
+ * Folds a batch of the server's entries into the local list, so that each of them stands there exactly once.
+ *
+ * A live copy has no number and only the device's time, so a content key gathers the candidates for a server entry and
+ * identity then picks among them. One key may name several entries: a sentence said twice stays two.
+ */
+
+import { compare, idOf, isMediaKind, seqOf, timeOf } from '@/viewcore/chat-list'
+import { brainOf, sameThread } from './brain-id'
+import { entriesIn, entryUrls, type HistEntry, trimmedText } from './hist-entry'
+import { asList, asText, isRecord } from './read'
+import { claimReplyRid, compatibleReplyRid, replyRid } from './reply-rid'
+
+export { compare as histOrder, idOf as histIdOf, seqOf as histSeqOf }
+
+export type HistKey = (entry: HistEntry) => string
+
+/** Whether a pending entry is a copy of a numbered one, although no key pairs them. */
+export type HistSweep = (pending: HistEntry, numbered: HistEntry) => boolean
+
+export interface MergeResult {
+  /** Something changed that can change the screen. */
+  changed: boolean
+  /** A reply id was filled in: worth saving, not worth drawing. */
+  ridFilled: boolean
+  /** The entries that brought new content, as opposed to a number or a time. */
+  landed: HistEntry[]
+}
+
+/** A place in the local list, for the length of one merge. */
+interface Slot {
+  entry: HistEntry
+  at: number
+  claimed: boolean
+}
+
+/** Changes `local` in place and leaves it unsorted. */
+export function mergeHistory(local: HistEntry[], batch: unknown, key: HistKey, sweep?: HistSweep): MergeResult {
+  const result: MergeResult = { changed: false, ridFilled: false, landed: [] }
+  const entries = entriesIn(batch)
+  if (entries.length === 0) return result
+
+  const byKey = new Map<string, Slot[]>()
+  const byRid = new Map<string, Slot[]>()
+  local.forEach((entry, at) => void index({ entry, at, claimed: false }))
+
+  for (const incoming of entries) {
+    const sameRid = byRid.get(replyRid(incoming))?.map(({ entry }) => entry)
+    const claim = sameRid && claimReplyRid(sameRid, incoming)
+    if (claim?.changed) land(claim.entry)
+    if (claim) continue
+    const slot = pickSlot(byKey.get(key(incoming)) ?? [], incoming)
+    if (slot) claimSlot(slot, incoming)
+    else append(incoming)
+  }
+  if (sweep && sweepCopies(local, sweep)) result.changed = true
+  return result
+
+  function index(slot: Slot): void {
+    enlist(byKey, key(slot.entry), slot)
+    if (slot.entry.rid) enlist(byRid, String(slot.entry.rid), slot)
+  }
+
+  function land(entry: HistEntry): void {
+    result.changed = true
+    result.landed.push(entry)
+  }
+
+  function append(entry: HistEntry): void {
+    index({ entry, at: local.push(entry) - 1, claimed: true })
+    land(entry)
+  }
+
+  function claimSlot(slot: Slot, incoming: HistEntry): void {
+    const copy = slot.entry
+    slot.claimed = true
+    if (fill(copy, incoming)) result.changed = true
+
+    if (copy.kind === 'voice' && incoming.kind === 'voice') {
+      if (!isFuller(incoming, copy)) return
+      slot.entry = copy.codeChecks && !incoming.codeChecks ? { ...incoming, codeChecks: copy.codeChecks } : incoming
+      local[slot.at] = slot.entry
+      land(slot.entry)
+    } else if (incoming.rid && !byRid.has(String(incoming.rid))) {
+      // The same words under another id were said twice.
+      if (copy.rid) append(incoming)
+      else fillRid(slot, String(incoming.rid))
+    }
+  }
+
+  function fillRid(slot: Slot, rid: string): void {
+    slot.entry.rid = rid
+    enlist(byRid, rid, slot)
+    result.ridFilled = true
+  }
+}
+
+/** Of two copies of a spoken reply: more segments, or as many and more words. */
+export function isFuller(a: HistEntry, b: HistEntry): boolean {
+  return (entryUrls(a).length - entryUrls(b).length || asText(a.text).length - asText(b.text).length) > 0
+}
+
+/** A writer for sent attachments that leaves out a file whose echo from the server came first. */
+export function stagedHistoryWriter(
+  getHist: () => readonly HistEntry[],
+  pushHist: (entry: HistEntry) => void,
+  pathOf: (url: unknown) => string,
+): (entry: HistEntry) => void {
+  return (entry) => {
+    const path = pathOf(entry.url)
+    const isEcho = (one: HistEntry) =>
+      seqOf(one) > 0 && isMediaKind(one.kind) && sameSpeaker(one, entry) && pathOf(one.url) === path
+    if (!path || !getHist().some(isEcho)) pushHist(entry)
+  }
+}
+
+/** The same side of the same thread. */
+export function sameSpeaker(a: HistEntry, b: HistEntry): boolean {
+  return a.r === b.r && sameThread(brainOf(a), brainOf(b))
+}
+
+/** An answer to the user, judged by what the cloud marked and never by its wording. */
+export function isAssistantReply(entry: HistEntry): boolean {
+  const { r, kind, sys, interim, pushWhat, proactive } = entry
+  if (r !== 'cc' || (kind !== 'text' && kind !== 'voice') || sys || interim || pushWhat || proactive) return false
+  return trimmedText(entry) !== '' || entryUrls(entry).length > 0
+}
+
+/** What landed in one thread, if all of it is an agent talking in the middle of its work. */
+export function interimLandedOnly(
+  landed: readonly HistEntry[],
+  inThread: (entry: HistEntry) => boolean,
+): HistEntry[] | undefined {
+  const own = landed.filter(inThread)
+  return own.length > 0 && own.every(({ r, interim }) => r === 'cc' && interim) ? own : undefined
+}
+
+/** The length of `tail` when `entries` end with these very records, else 0. */
+export function interimTailCount(entries: readonly HistEntry[], tail: readonly HistEntry[]): number {
+  return tail.every((entry, at) => entries[entries.length - tail.length + at] === entry) ? tail.length : 0
+}
+
+function enlist(index: Map<string, Slot[]>, key: string, slot: Slot): void {
+  const slots = index.get(key)
+  if (slots) slots.push(slot)
+  else index.set(key, [slot])
+}
+
+/** A numbered entry is never claimed under another number: that would make one message of two. */
+function pickSlot(slots: Slot[], incoming: HistEntry): Slot | undefined {
+  const seq = seqOf(incoming)
+  const sameNumber = slots.filter(({ entry }) => seqOf(entry) === seq && compatibleReplyRid(entry, incoming))
+  const numbered =
+    sameNumber.find(({ entry }) => timeOf(entry) === timeOf(incoming)) ??
+    sameNumber.find(({ claimed }) => seq > 0 && !claimed)
+  if (numbered) return numbered
+
+  const open = slots.filter(({ entry, claimed }) => !claimed && !seqOf(entry) && mayBeOne(entry, incoming))
+  return (
+    open.find(({ entry }) => entry.cmid && entry.cmid === incoming.cmid) ??
+    open.findLast(({ entry }) => entry.pend) ??
+    open.at(-1)
+  )
+}
+
+/** Equal words under two ids are two messages. A line that is still parked must not pass for its delivered twin. */
+function mayBeOne(a: HistEntry, b: HistEntry): boolean {
+  return compatibleReplyRid(a, b) && (!a.cmid || !b.cmid || a.cmid === b.cmid)
+}
+
+/** Gives the local copy what only the server's has; true when there was anything. */
+function fill(copy: HistEntry, server: HistEntry): boolean {
+  const news: Partial<HistEntry> = {}
+  if (isMediaKind(server.kind) && asText(server.text) && !copy.text) news.text = server.text
+  if (seqOf(server)) {
+    if (!seqOf(copy)) news.seq = server.seq
+    if (timeOf(server) > 0 && timeOf(server) !== timeOf(copy)) news.ts = timeOf(server)
+  }
+  if (isRecord(server.quote) && !copy.quote) news.quote = server.quote
+  if (isRecord(server.work) && !copy.work) news.work = server.work
+  if (asList(server.receipts).length > 0 && !copy.receipts?.length) news.receipts = server.receipts
+  if (isRecord(server.thinking) && !copy.thinking) news.thinking = server.thinking
+  if (server.r === 'cc' && server.codeChecks && !copy.codeChecks) news.codeChecks = server.codeChecks
+  if (server.recalled && !copy.recalled) news.recalled = server.recalled
+  if (typeof server.edited?.text === 'string') {
+    const at = Number(server.edited.at) || 0
+    if (!copy.edited || (Number(copy.edited.at) || 0) < at) news.edited = { text: server.edited.text, at }
+  }
+
+  Object.assign(copy, news)
+  if (news.seq) delete copy.pend
+  return Object.keys(news).length > 0
+}
+
+function sweepCopies(local: HistEntry[], sweep: HistSweep): boolean {
+  const isCopy = (entry: HistEntry) =>
+    entry.pend && !seqOf(entry) && local.some((other) => seqOf(other) && mayBeOne(entry, other) && sweep(entry, other))
+  const copies = local.filter(isCopy)
+  for (const copy of copies) local.splice(local.indexOf(copy), 1)
+  return copies.length > 0
+}

@@ -1,0 +1,167 @@
+/** What `history` and `history_removed` frames change in the sync, and the list that a thread shows as a result. */
+
+import { entriesIn, type HistEntry } from '@/util/hist-entry'
+import { asRecord, asText, isRecord } from '@/util/read'
+import { table } from '@/util/table'
+import { compare, displayable, idOf, positiveCount, seqOf } from '../chat-list'
+import { fillGap } from './paging'
+import {
+  bkOf,
+  bury,
+  cache,
+  epochOf,
+  type FrameTicket,
+  type HistFrame,
+  isDeleted,
+  lineOf,
+  type Sync,
+  startEpoch,
+  tell,
+  tellEpochs,
+} from './state'
+
+/** Begins a new generation. One dispatch may hand the same frame to two consumers; it counts once. */
+export function frame(sync: Sync, full: HistFrame): FrameTicket | undefined {
+  if (full.reconcile) return undefined
+  const entries = entriesIn(full.entries)
+  const fp = fingerprint(full, entries)
+  if (sync.ticket && (sync.seenFrames.has(full) || (sync.ticket.live && sync.ticket.fp === fp))) return sync.ticket
+
+  sync.gen++
+  const changed = changedEpochs(sync, full)
+  for (const [bk, epoch] of changed) startEpoch(sync, bk, epoch)
+  sync.floor = asText(full.floor) || undefined
+  for (const line of sync.lines.values()) {
+    line.prev = { cursor: line.cursor, done: line.done, needTap: line.needTap }
+    Object.assign(line, { cursor: undefined, done: false, needTap: false, err: '', ignoreFloor: false })
+  }
+
+  const ids = new Set(entries.map(idOf))
+  const ticket = { fp, gen: sync.gen, changed, ids, oldest: oldestByLine(entries), empty: ids.size === 0, live: true }
+  sync.ticket = ticket
+  sync.seenFrames.add(full)
+  void Promise.resolve().then(() => Object.assign(ticket, { live: false }))
+  return ticket
+}
+
+/**
+ * Sorts out the local entries that a full frame did not carry. Numbered ones move to the older cache, and the stretch
+ * between them and the frame is fetched. A pending reply that the frame did not claim never happened.
+ */
+export function prune(
+  sync: Sync,
+  ticket: FrameTicket | undefined,
+  local: readonly HistEntry[],
+  onlyLine?: string,
+  inFrame?: (entry: HistEntry) => boolean,
+): { keep: HistEntry[]; moved: string[] } {
+  if (!ticket || ticket.empty) return { keep: [...local], moved: [] }
+  const moved = new Set<string>()
+  const keep = local.filter((entry) => {
+    const bk = bkOf(entry.brain)
+    if ((onlyLine && onlyLine !== bk) || ticket.changed.has(bk) || ticket.ids.has(idOf(entry))) return true
+    if (!seqOf(entry)) return !entry.pend || entry.r !== 'cc' || inFrame?.(entry)
+    cache(sync, bk, [entry])
+    moved.add(bk)
+    return false
+  })
+  for (const bk of moved) {
+    const oldest = ticket.oldest.get(bk)
+    fillGap(sync, bk, oldest ? idOf(oldest) : '')
+  }
+  return { keep, moved: [...moved] }
+}
+
+/** Takes what the host cut off its copy. These lie above the floor, where paging would not bring them back. */
+export function adopt(sync: Sync, entries: readonly HistEntry[]): void {
+  for (const entry of entries) if (seqOf(entry)) cache(sync, bkOf(entry.brain), [entry])
+}
+
+/** The threads that an incremental frame showed to be cleared: its own, or none. */
+export function reconcile(sync: Sync, partial: HistFrame): string[] {
+  const risen = risenEpoch(sync, partial)
+  for (const [bk, epoch] of risen) startEpoch(sync, bk, epoch)
+  return [...risen.keys()]
+}
+
+/** Drops a thread's older cache and paging position; the host clears its own copy. An epoch only rises here. */
+export function clearLine(sync: Sync, thread: string, resetEpoch: unknown): void {
+  const bk = bkOf(thread)
+  sync.lines.delete(bk)
+  lineOf(sync, bk).ignoreFloor = true
+  for (const [, epoch] of risenEpoch(sync, { brain: bk, resetEpoch })) {
+    sync.epochs[bk] = epoch
+    tellEpochs(sync)
+  }
+  tell(sync, bk, 'clear')
+}
+
+export function hydrateEpochs(sync: Sync, stored: unknown): void {
+  for (const [brain, resetEpoch] of Object.entries(asRecord(stored))) {
+    for (const [bk, epoch] of risenEpoch(sync, { brain, resetEpoch })) sync.epochs[bk] = epoch
+  }
+}
+
+/** Takes the marks of a `history_removed` frame, and says how many were news. */
+export function removed(sync: Sync, marks: { removed?: unknown }): number {
+  const count = entriesIn(marks.removed).filter((mark) => bury(sync, mark)).length
+  if (count > 0) tell(sync, '', 'removed')
+  return count
+}
+
+export function logout(sync: Sync): void {
+  sync.gen++
+  sync.person++
+  sync.lines.clear()
+  sync.deleted.clear()
+  Object.assign(sync, { floor: undefined, ticket: undefined, epochs: table(), searchAt: [] })
+  tellEpochs(sync)
+  tell(sync, '', 'logout')
+}
+
+/** The entries of one thread to draw, in order. The host's copy wins over the cache: it has the newest marks. */
+export function view(sync: Sync, bk: string, local: readonly HistEntry[]): HistEntry[] {
+  const byStamp = new Map(sync.lines.get(bk)?.older)
+  const unnumbered: HistEntry[] = []
+  for (const entry of local) {
+    if (bkOf(entry.brain) !== bk) continue
+    if (seqOf(entry)) {
+      byStamp.set(idOf(entry), entry)
+    } else {
+      // Two of these may share a stamp, and both are shown.
+      byStamp.delete(idOf(entry))
+      unnumbered.push(entry)
+    }
+  }
+  return [...byStamp.values(), ...unnumbered]
+    .filter((entry) => displayable(entry) && !isDeleted(sync, entry))
+    .sort(compare)
+}
+
+/** With the account's whole table any difference counts: a fall means that older data came back. */
+function changedEpochs(sync: Sync, full: HistFrame): Map<string, number> {
+  if (!isRecord(full.resetEpochs)) return risenEpoch(sync, full)
+  const cloud = table(full.resetEpochs)
+  const all = Object.keys({ ...cloud, ...sync.epochs }).map((bk) => [bk, positiveCount(cloud[bk])] as const)
+  return new Map(all.filter(([bk, epoch]) => epoch !== epochOf(sync, bk)))
+}
+
+function risenEpoch(sync: Sync, { brain, resetEpoch }: HistFrame): Map<string, number> {
+  const [bk, epoch] = [bkOf(brain), positiveCount(resetEpoch)]
+  return new Map(epoch > epochOf(sync, bk) ? [[bk, epoch]] : [])
+}
+
+function oldestByLine(entries: HistEntry[]): Map<string, HistEntry> {
+  const oldest = new Map<string, HistEntry>()
+  for (const entry of entries) {
+    const known = oldest.get(bkOf(entry.brain))
+    if (!known || compare(entry, known) < 0) oldest.set(bkOf(entry.brain), entry)
+  }
+  return oldest
+}
+
+function fingerprint({ brain, floor, resetEpoch, resetEpochs }: HistFrame, entries: HistEntry[]): string {
+  const epochs = isRecord(resetEpochs) ? Object.entries(resetEpochs).sort() : '-'
+  const ends = [entries[0], entries.at(-1)].map((entry) => entry && idOf(entry))
+  return [brain, floor, resetEpoch, epochs, entries.length, ...ends].join('|')
+}
