@@ -31,7 +31,13 @@ export default defineConfig({
       build: {
         outDir: join(out, 'dist'),
         modulePreload: { polyfill: false },
-        rolldownOptions: { input: pages.map((page) => join(src, page)) },
+        rolldownOptions: {
+          input: pages.map((page) => join(src, page)),
+          // What the first screen needs comes as one file, also what it shares with the rooms that are fetched later.
+          output: {
+            codeSplitting: { groups: [{ name: 'app', tags: ['$initial'], test: /\/src\/.*\.ts$|i18n\/lang\/langs/ }] },
+          },
+        },
       },
     },
     ssr: {

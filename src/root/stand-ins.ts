@@ -5,15 +5,43 @@
 
 // Voice calls and playback
 
+/** The header's resting text during a call. */
+export const callStatusText = () => ''
+
+export const setOrbState = (_state: string) => {}
+
+export const getOrbState = () => ''
+
+export const aiIsSpeaking = () => false
+
+export const applySpeakOff = (_threads: unknown) => {}
+
+export const applyVoiceByBrain = (_voices: unknown) => {}
+
+export const applyServerVoice = (_voice: string) => {}
+
+/** Only a `live` frame may settle a pending switch: a replayed one is older than the tap. */
+export const applySpeakSettings = (_frame: unknown, _live: boolean) => {}
+
+/** The tones of sending and receiving. */
+export const SFX = { sendText: () => {}, receive: () => {} }
+
 /** True when the microphone is known to be off. */
 export const releaseMic = async (_stayOffline: boolean) => true
+
+export const callUnderWay = () => false
+
+export const stopVoice = () => {}
+
+export { transcriptBubble as addVoiceBubble } from '@/ui/plain-entries'
 
 // The native shells
 
 /** The native voice-call bridge. */
 export const NVC = {
   owns: () => false,
-  acceptsCredential: () => false,
+  acceptsCredential: (_token: string) => false,
+  updateCredential: () => {},
   bootstrap: async () => false,
   stopForIdentitySwitch: async () => true,
 }
@@ -21,11 +49,45 @@ export const NVC = {
 /** The native chat surface. */
 export const NCI = {
   sync: () => {},
+  formFills: () => true,
   install: () => document.documentElement.removeAttribute('data-native-shell'),
 }
 
+/** Ends the shell's own push registration. */
+export const nativePushLogout = async () => {}
+
 // Attachments, composer menus and media viewers
+
+export const hasStaged = () => false
+
+export const flushStaged = async (_caption: string) => false
+
+export const slashMenuOpen = () => false
+
+export const slashRefresh = () => {}
+
+/** Aborts every upload and empties the trays. */
+export const clearStaged = () => {}
 
 // Agents' live work
 
+export { plainReceipts as receiptsEl, plainWork as workBlockEl } from '@/ui/plain-entries'
+
+/** An agent's background tasks that are queued or running. */
+export const helperLive = (_agentId: string) => ({ n: 0 })
+
 // Usage, models and agent management
+
+export { compactDivider as compactMarkEl } from '@/ui/plain-entries'
+
+export const renderQuota = (_quota: unknown, _known: boolean) => {}
+
+export const mountModelSwitch = () => {}
+
+export const applyServerEffort = (_frame: unknown) => {}
+
+export const syncAssistantEffort = (_effort: unknown) => {}
+
+export const onLoginDash = () => {}
+
+export const assistantDepthKnown = () => false

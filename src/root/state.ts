@@ -3,6 +3,8 @@
  * values that get replaced stand in `root` and reach the blocks through accessors.
  */
 
+import type { SlashCommands } from '@/app/brain-settings'
+import type { AgentStatus } from '@/util/busy-truth'
 import type { ReplyBooks } from '@/util/reply-books'
 import { table } from '@/util/table'
 import type { AgentRow, Dashboard, Down } from '@/wire/types'
@@ -20,6 +22,27 @@ export const usageByBrain = table<Partial<Down<'usage'>>>()
 
 /** Thread → its quota; null when the cloud said there is none, absent while it was not read. */
 export const quotaByBrain = table<AgentRow['quota'] | null>()
+
+/** Thread → the surfaces for which its agent has no true source. */
+export const unavailByBrain = table<ReadonlySet<string>>()
+
+/** Thread → the thinking depths that its engine offers. */
+export const effortByBrain = table<{ supported: string[]; default: string | null }>()
+
+/** Thread → the model that the user chose ("" for none), and the one that its connector uses otherwise. */
+export const modelSelByBrain = table<string>()
+export const modelDefByBrain = table<string>()
+
+export const slashByBrain = table<SlashCommands>()
+
+/** Agent id → what it is doing; an agent without an entry is idle. Goes with the connection. */
+export const agentStatusMap = table<AgentStatus>()
+
+/** Agent thread → when its last task ended, until the next one begins. Goes with the connection. */
+export const benchTerminal = table<{ at: number }>()
+
+/** Agent id → the name that was sent for it and that no dashboard has shown yet. */
+export const agentNameOverrides = table<string>()
 
 /** Values that belong to whoever is signed in. The identity wipe sets them back. */
 interface PersonState {

@@ -1,0 +1,53 @@
+/** From "every block is wired" to "history on screen, line opening, gate decided". The order is behaviour. */
+
+import {
+  captureHashToken,
+  enforceDataOwner,
+  enforceRememberOnBoot,
+  loginStands,
+  restoreAcctHint,
+  settleLoginGate,
+} from '@/app/account'
+import { applyLang, pickInitialLang } from '@/app/lang'
+import { applyBackendMode } from '@/app/onboard'
+import { restoreHist } from '@/app/thread'
+import { APPVER } from '@/app-version'
+import { getBackend, saveBackend } from '@/net/backend'
+import { local } from '@/net/storage'
+import { openConnection } from './connection'
+import { openDeferredThread } from './open-thread'
+import { NCI } from './stand-ins'
+
+/** A page that stops on the way keeps this mark in its corner. */
+export function markStarting(): void {
+  showVersion('…')
+}
+
+export async function boot(): Promise<void> {
+  // From here on the watchdog in the page's head counts us as started.
+  window.ewAppVer = APPVER
+  local.set('ew_last_appver', APPVER)
+
+  applyLang(pickInitialLang())
+
+  // Who is here is settled before anything of theirs is drawn.
+  enforceRememberOnBoot()
+  await captureHashToken()
+  enforceDataOwner()
+  restoreAcctHint()
+
+  if (loginStands()) restoreHist()
+  openDeferredThread()
+
+  if (!getBackend()) saveBackend({ mode: 'cloud' })
+  applyBackendMode()
+  void openConnection()
+  settleLoginGate()
+
+  NCI.install()
+  showVersion('✓')
+}
+
+function showVersion(mark: string): void {
+  document.getElementById('ver')?.replaceChildren(`UVRA ${APPVER} ${mark}`)
+}

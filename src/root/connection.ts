@@ -1,0 +1,107 @@
+/** What the line's comings and goings mean for everything else. */
+
+import { agentLiveChanged } from '@/app/agents'
+import { renderHead, setConn, setStatus } from '@/app/head-status'
+import { showOnboarding } from '@/app/onboard'
+import { activeBrain } from '@/app/thread'
+import { bumpConnEpoch, connEpoch, judgeTextsAfterSnapshot, setSnapshotEpoch, snapshotEpoch } from '@/app/voice-send'
+import { t } from '@/i18n'
+import { reportClientError } from '@/net/client-error'
+import {
+  type ConnectionDetail,
+  type ConnectionState,
+  connect,
+  onStateChange,
+  setActiveGetter,
+  setOnMessage,
+  setSendFail,
+} from '@/net/ws'
+import { setError } from '@/ui/notify'
+import { syncSendMode } from '@/ui/reply-stop'
+import { endThinking } from '@/ui/thinkline'
+import { messageOf, recordsIn } from '@/util/read'
+import { clearTable } from '@/util/table'
+import type { Down } from '@/wire/types'
+import { onMsg } from './dispatch'
+import { clearReauthIdentityBoundary } from './identity'
+import { NVC } from './stand-ins'
+import { agentStatusMap, benchTerminal, replyBooks, root } from './state'
+import { MF } from './wiring/transcript'
+
+const SEND_FAIL_MS = 6000
+/** The cloud swapped its process and carries the running turn on. */
+const CLOSE_SERVICE_RESTART = 1012
+
+export async function openConnection(): Promise<void> {
+  setOnMessage(onMsg)
+  onStateChange(applyConnState)
+  setActiveGetter(() => root.active)
+  setSendFail(() => setError(t('err.not_connected_send'), SEND_FAIL_MS))
+  root.active = true
+  // A native call that survived a reload keeps the line it has.
+  const callHasLine = await NVC.bootstrap().catch(() => false)
+  if (!callHasLine) void connect()
+}
+
+/** The user is about to send something. */
+export function ensureSession(): void {
+  root.active = true
+  void connect()
+}
+
+/** The first full history of a connection tells what became of the lines sent on earlier ones. */
+export function afterHistoryFrame(frame: Down<'history'>): void {
+  if (frame.reconcile || connEpoch === 0 || connEpoch === snapshotEpoch) return
+  try {
+    setSnapshotEpoch(connEpoch)
+    judgeTextsAfterSnapshot(recordsIn(frame.entries))
+  } catch (error) {
+    reportClientError('after_history_frame', { message: messageOf(error) })
+  }
+}
+
+function applyConnState(state: ConnectionState, detail: ConnectionDetail = {}): void {
+  switch (state) {
+    case 'connected':
+      bumpConnEpoch()
+      setConn(state)
+      break
+    case 'connecting':
+      setConn(state)
+      break
+    case 'offline':
+      setConn(state)
+      if (detail.reselect) setError(t('err.conn_lost_reselect'))
+      break
+    case 'blip':
+      onBlip(detail.code)
+      break
+    case 'reauth':
+      void clearReauthIdentityBoundary()
+      break
+    case 'onboarding':
+      showOnboarding()
+      break
+  }
+}
+
+/** Nothing is said on screen: the history after the reconnect shows what really happened. */
+function onBlip(closeCode: number | undefined): void {
+  root.connBlips++
+  const wasReplying = dropInflightReplies()
+  clearTable(agentStatusMap, benchTerminal)
+  agentLiveChanged()
+  if (wasReplying) console.warn(`[conn-blip] replying=1 code=${closeCode} screen=none`)
+  if (wasReplying && closeCode !== CLOSE_SERVICE_RESTART) setStatus('')
+  else renderHead()
+}
+
+/** A turn's closing frames come only over the connection it began on. True when the open thread had such a turn. */
+function dropInflightReplies(): boolean {
+  const wasReplying = activeBrain in replyBooks.replyingByBrain
+  clearTable(...Object.values(replyBooks))
+  MF.reset()
+  endThinking()
+  syncSendMode()
+  return wasReplying
+}

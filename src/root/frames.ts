@@ -1,0 +1,89 @@
+/** The frames that no single block owns: they touch several, or end in a notice. */
+
+import { agentLiveChanged, applyAgentDone } from '@/app/agents'
+import { headLine, setStatus } from '@/app/head-status'
+import { runDash } from '@/app/on-dash'
+import { activeBrain, clearBrainData, HS, renderThread, switchToBrain } from '@/app/thread'
+import { t } from '@/i18n'
+import { markPong } from '@/net/ws'
+import { setError, toast } from '@/ui/notify'
+import { syncSendMode } from '@/ui/reply-stop'
+import { endThinking } from '@/ui/thinkline'
+import { agentIdOf, isMasterId, sameThread, uKey } from '@/util/brain-id'
+import { asList, asText } from '@/util/read'
+import { FRAME } from '@/wire/frames'
+import type { Down, FrameHandlers } from '@/wire/types'
+import { applyServerResetEpoch } from './dashboard'
+import { updateBrainModel } from './header'
+import { agentStatusMap, replyBooks, usageByBrain } from './state'
+import { MF } from './wiring/transcript'
+
+const CATCHUP_MS = 4000
+const RESULT_MS = 5000
+const FAILURE_MS = 5500
+const REJECTION_MS = 8000
+const MISSING_MAX = 12
+const MISSING_NAME_MAX = 40
+
+export const frames: FrameHandlers = {
+  [FRAME.PONG]: markPong,
+  [FRAME.DASHBOARD]: runDash,
+  [FRAME.AGENT_DONE]: onAgentDone,
+  [FRAME.BRAIN_SWITCHED]: onBrainSwitched,
+  [FRAME.CLEAR_BRAIN]: onClearBrain,
+  [FRAME.USAGE]: onUsage,
+  [FRAME.CATCHUP]: () => toast(t('catchup.done'), CATCHUP_MS),
+  // An error does not end a running turn; only the reply's end does.
+  [FRAME.ERROR]: ({ where, msg }) => setError(t('err.generic', { where: where ?? '', msg: msg ?? '' })),
+  [FRAME.SET_COMPUTER_AGENT_RESULT]: onAgentChangeResult,
+  [FRAME.AGENT_REJECTED]: onAgentRejected,
+}
+
+function onAgentDone(frame: Down<'agent_done'>): void {
+  applyAgentDone(frame)
+  MF.agentDone(frame)
+  agentLiveChanged()
+}
+
+function onBrainSwitched({ brain }: Down<'brain_switched'>): void {
+  switchToBrain(brain, false)
+  const agent = agentStatusMap[agentIdOf(activeBrain)]
+  if (agent?.busy) setStatus(agent.activity || t('head.replying'))
+  else setStatus(activeBrain in replyBooks.replyingByBrain ? headLine(activeBrain) : '')
+}
+
+function onClearBrain({ brain, resetEpoch }: Down<'clear_brain'>): void {
+  if (!brain) return
+  if (isMasterId(brain)) endThinking()
+  if (Number.isSafeInteger(resetEpoch) && Number(resetEpoch) >= 1) applyServerResetEpoch(brain, resetEpoch)
+  else clearBrainData(brain)
+  HS.clearLine(brain, resetEpoch)
+  if (!sameThread(brain, activeBrain)) return
+  setStatus('')
+  syncSendMode()
+  renderThread()
+}
+
+function onUsage(frame: Down<'usage'>): void {
+  const thread = frame.brain || activeBrain
+  usageByBrain[uKey(thread)] = frame
+  if (sameThread(thread, activeBrain)) updateBrainModel()
+}
+
+/** The lists themselves change only with the next dashboard. */
+function onAgentChangeResult({ action, ok, error, note, permDeferred }: Down<'set_computer_agent_result'>): void {
+  if (action === 'login') return
+  const ofPermission = action === 'setperm'
+  if (ok === false) toast(`⚠️ ${error || (ofPermission ? t('perm.failed') : '操作没成功')}`, FAILURE_MS)
+  else if (ofPermission) toast(t(permDeferred ? 'perm.done_deferred' : 'perm.done'), RESULT_MS)
+  else if (ok && note) toast(note, RESULT_MS)
+}
+
+function onAgentRejected(frame: Down<'agent_rejected'>): void {
+  const missing = asList(frame.missing)
+    .map((name) => asText(name).trim().slice(0, MISSING_NAME_MAX))
+    .filter(Boolean)
+    .slice(0, MISSING_MAX)
+    .join('、')
+  toast(missing ? t('gate.rejected_missing', { missing }) : t('gate.rejected'), REJECTION_MS)
+}

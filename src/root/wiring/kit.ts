@@ -1,0 +1,13 @@
+/** The small things that every block leans on. */
+
+import { setStatus } from '@/app/head-status'
+import { wirePlatformLate } from '@/app/platform'
+import { initNotify } from '@/ui/notify'
+import { initPressFeedback } from '@/ui/press'
+import { NCI } from '../stand-ins'
+
+export function wireKit(): void {
+  initNotify(document.getElementById('toast'), document.getElementById('status-error'), setStatus)
+  initPressFeedback(document)
+  wirePlatformLate({ NCI })
+}

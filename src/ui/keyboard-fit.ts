@@ -1,0 +1,28 @@
+/** The iPhone's keyboard covers the page instead of resizing it. This shrinks the body to what stays visible. */
+
+import { inNextFrame } from './frame'
+
+/** Smaller differences are address bars and scroll bounce. */
+const KEYBOARD_MIN_PX = 60
+
+export function initKeyboardFit(viewport: VisualViewport): void {
+  function fit() {
+    const { height, offsetTop } = viewport
+    const keyboard = innerHeight - height - offsetTop
+    const styles = {
+      height: `${height}px`,
+      '--vv-kb': `${keyboard}px`,
+      'min-height': '0',
+      bottom: 'auto',
+      // A transform also makes the body the frame of the fixed overlays, so that they shrink with it.
+      transform: `translateY(${offsetTop}px)`,
+    }
+    return () => {
+      for (const [name, value] of Object.entries(styles)) {
+        document.body.style.setProperty(name, keyboard > KEYBOARD_MIN_PX ? value : null)
+      }
+    }
+  }
+
+  for (const type of ['resize', 'scroll']) viewport.addEventListener(type, () => inNextFrame(fit))
+}
