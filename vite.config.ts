@@ -33,6 +33,7 @@ export default defineConfig({
         modulePreload: { polyfill: false },
         rolldownOptions: {
           input: pages.map((page) => join(src, page)),
+          checks: { bundlerTimings: false },
           // What the first screen needs comes as one file, also what it shares with the rooms that are fetched later.
           output: {
             codeSplitting: { groups: [{ name: 'app', tags: ['$initial'], test: /\/src\/.*\.ts$|i18n\/lang\/langs/ }] },
