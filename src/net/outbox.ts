@@ -30,9 +30,10 @@ let deps: OutboxDeps = { mayLeave: () => true, onGivenUp() {} }
 let loaded = false
 /** The cloud acknowledges inputs by id, and so takes each only once. Without that a resend could be answered twice. */
 let dedupe = local.get(DEDUPE_KEY) === '1'
-/** The connections that said `ready` last, and whose first full history came last. */
+/** The latest connection that said `ready`, that brought its first full history, that acknowledged an input. */
 let readyConn = -1
 let snapshotConn = -1
+let ackConn = -1
 let checkTimer = 0
 
 export function initOutbox(given: OutboxDeps): void {
@@ -104,6 +105,7 @@ export function outboxNoteFrame(frame: DownFrame): void {
 }
 
 export function outboxInputAck({ inputId }: Down<'input_ack'>): void {
+  ackConn = getTransportGeneration()
   setDedupe(true)
   const entry = outboxEntry(inputId)
   if (entry) box.confirm(entry, 'ack')
@@ -220,8 +222,8 @@ function onReady({ uid }: Down<'ready'>): void {
 function confirmWithoutAck(cmid: string | undefined, via: Confirmation): void {
   const entry = outboxEntry(cmid ?? '')
   if (!entry) return
-  // A cloud that acknowledges by id would have done so first.
-  if (isOnThisLine(entry)) setDedupe(false)
+  // A cloud that acknowledges by id would have done so first. Where it has before, this one merely got lost.
+  if (isOnThisLine(entry) && entry.sentConn !== ackConn) setDedupe(false)
   box.confirm(entry, via)
 }
 
