@@ -1,0 +1,147 @@
+/** The standalone pages: sign up, sign in, reset. */
+
+import { lastCode, PASSWORD, requestsTo, signedInAs } from './support/account'
+import { type Device, expect, test } from './support/journey'
+
+const ME = 'me@uvra.test'
+
+async function submit({ page }: Device, fields: Record<string, string>): Promise<void> {
+  for (const [name, value] of Object.entries(fields)) await page.fill(`#f_${name}`, value)
+  await page.click('#submitBtn')
+}
+
+const errors = ({ page }: Device) => page.locator('.help.err, #msg.err:visible').allTextContents()
+
+test('a sign-up checks its fields one by one, verifies at the sixth digit, and goes on', async ({ device, cloud }) => {
+  const phone = await device({ account: null, path: '/signup.html?next=%2F%3Ffrom%3Dsite' })
+  const { page } = phone
+  await submit(phone, { email: 'a..b@uvra.test' })
+  expect(await errors(phone)).toEqual(["That email doesn't look right"])
+  await submit(phone, { email: ME, pw: 'seven77' })
+  expect(await errors(phone)).toEqual(['Password needs at least 8 characters'])
+  await submit(phone, { pw: 'abcdEFGH1234' })
+  expect([await errors(phone), await page.textContent('#pwlv')]).toEqual([['Please agree to continue'], 'Strong'])
+  expect(requestsTo(cloud, '/auth/signup')).toBe(0)
+
+  await page.check('#f_consent')
+  await submit(phone, {})
+  expect(await page.getAttribute('#emailhelp a', 'href')).toBe('/login.html?next=%2F%3Ffrom%3Dsite')
+  await submit(phone, { email: 'new@uvra.test' })
+  await page.getByText('We sent a code to new@uvra.test.').waitFor()
+  await page.locator('#f_code').pressSequentially('00a0000')
+  await expect.poll(() => errors(phone)).toEqual(['Wrong or expired code'])
+  await page.fill('#f_code', lastCode(cloud))
+  await page.waitForURL('/?from=site')
+  await signedInAs(phone, 'new@uvra.test')
+})
+
+test('a verify-only token is stored only once verified, and a mail that failed is never called sent', async ({
+  device,
+  cloud,
+}) => {
+  cloud.account({ email: 'new@uvra.test', verified: false })
+  cloud.faults.token({ verifyOnly: true })
+  const mailWorks = cloud.faults.mail(false)
+  const phone = await device({ account: null, path: '/login.html', fakeClock: true })
+  const { page } = phone
+  await submit(phone, { email: 'new@uvra.test', pw: PASSWORD })
+  await page.getByText("Couldn't send the code to new@uvra.test.").waitFor()
+  expect([await page.isVisible('#otherEmailBtn'), requestsTo(cloud, '/auth/resend-code')]).toEqual([true, 0])
+
+  await page.click('#resendBtn')
+  await expect.poll(() => errors(phone)).toEqual(["Too many attempts — this one wasn't processed"])
+  expect(await page.isDisabled('#resendBtn')).toBe(true)
+  mailWorks()
+  cloud.skip(30_000)
+  await page.clock.fastForward(30_000)
+  await page.getByRole('button', { name: 'Resend code' }).click()
+  await page.getByText('Sent — check your inbox').waitFor()
+  expect([await page.isVisible('#otherEmailBtn'), await phone.stored('ew_backend')]).toEqual([false, null])
+
+  await page.fill('#f_code', lastCode(cloud))
+  await signedInAs(phone, 'new@uvra.test')
+})
+
+test('a sign-in says why it failed, asks an unverified account for its code, and changes only the token', async ({
+  device,
+  cloud,
+}) => {
+  cloud.account({ email: 'new@uvra.test', verified: false })
+  const storage = { ew_backend: '{"mode":"byo","provider":"other"}' }
+  const phone = await device({ account: null, path: '/login.html', storage })
+  await submit(phone, { email: ME, pw: 'wrong password' })
+  await expect.poll(() => errors(phone)).toEqual(['Wrong email or password'])
+  cloud.faults.http('/auth/login', { status: 500, body: { reason: 'constructor' }, times: 1 })
+  await submit(phone, {})
+  await expect.poll(() => errors(phone)).toEqual(["That didn't work (constructor)"])
+  await phone.setOffline(true)
+  await submit(phone, {})
+  await expect.poll(() => errors(phone)).toEqual(["Couldn't reach the server"])
+
+  await phone.setOffline(false)
+  await submit(phone, { email: 'new@uvra.test', pw: PASSWORD })
+  await phone.page.getByText('We sent a code').waitFor()
+  expect(cloud.mail).toHaveLength(1)
+  expect(await phone.stored('ew_backend')).toMatch(/^{"mode":"byo","provider":"other","token":"[^"]+"}$/)
+})
+
+test('a reset: asked for, refused when its link is stale, and on a phone it points back to the app', async ({
+  device,
+  cloud,
+}) => {
+  const phone = await device({ account: null, path: '/reset.html' })
+  const { page } = phone
+  expect(await page.isVisible('#f_pw')).toBe(false)
+  await submit(phone, { email: ME })
+  await page.click('#resetAgain')
+  await page.getByText('Sent — check your inbox').waitFor()
+  expect(await page.isDisabled('#resetAgain')).toBe(true)
+
+  const [stale, fresh] = cloud.mail.map(({ link }) => link)
+  await phone.visit(stale)
+  await submit(phone, { pw: 'a new password', pw2: 'another password' })
+  expect(await errors(phone)).toEqual(["Passwords don't match"])
+  await submit(phone, { pw2: 'a new password' })
+  await page.getByRole('link', { name: 'Request a new reset' }).waitFor()
+
+  cloud.faults.http('/auth/reset', { status: 200, body: { ok: true }, times: 1 })
+  await phone.visit(`${fresh}&lang=en`)
+  await submit(phone, { pw: 'a new password', pw2: 'a new password' })
+  expect(await page.getAttribute('#doneExtra a', 'href')).toBe('/login.html?lang=en')
+  expect(await phone.stored('ew_backend')).toBeNull()
+
+  await page.addInitScript(() => Object.defineProperty(navigator, 'userAgent', { value: 'iPhone' }))
+  await phone.visit(fresh)
+  await submit(phone, { pw: 'a new password', pw2: 'a new password' })
+  await page.getByText('Go back to the UVRA app').waitFor()
+})
+
+test('Google’s token is taken only when the sign-in was started here', async ({ device, cloud }) => {
+  const phone = await device({ account: null, path: `/login.html#x=1&auth_token=${cloud.token()}` })
+  await phone.page.locator('#f_email').waitFor()
+  expect([phone.page.url(), await phone.stored('ew_backend')]).toEqual([`${cloud.url}/login.html`, null])
+  await phone.page.click('#gbtn')
+  await signedInAs(phone, 'demo@uvra.test')
+})
+
+test('no destination leads off this origin', async ({ device }) => {
+  const { page, visit } = await device({ account: null, path: null })
+  for (const next of ['//evil.test', '/\\evil.test', '/\t/evil.test', 'https://evil.test', 'javascript:1', '/\\']) {
+    await visit(`/login.html?next=${encodeURIComponent(next)}`)
+    expect(await page.getAttribute('#switchline a', 'href'), next).toBe('/signup.html?next=%2F')
+  }
+})
+
+test('the language is the address’s, else the stored one', async ({ device }) => {
+  const { page, visit } = await device({ account: null, path: null, storage: { ew_lang: 'ko' } })
+  for (const [query, lang, dir] of [
+    ['', 'ko', 'ltr'],
+    ['?lang=ZH-cn', 'zh', 'ltr'],
+    ['?lang=pt', 'en', 'ltr'],
+    ['?lang=ar', 'ar', 'rtl'],
+  ]) {
+    await visit(`/signup.html${query}`)
+    expect([await page.getAttribute('html', 'lang'), await page.getAttribute('html', 'dir')]).toEqual([lang, dir])
+    expect(await page.locator('#consentText a, #switchline a').count()).toBe(3)
+  }
+})

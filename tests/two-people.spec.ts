@@ -1,0 +1,213 @@
+/** Two people, one device: switching between them, and every road on which one could meet what the other left. */
+
+import { gateSays, openSettings, PASSWORD, signedInAs, signIn, signOut, submitGate, tracesOf } from './support/account'
+import { type Cloud, type Device, expect, test } from './support/journey'
+
+const ANN = 'me@uvra.test'
+const BOB = 'bob@uvra.test'
+const REMEMBERED = 'ew_accounts_v1'
+
+/** Ann talks to the assistant and to an agent, and leaves a line waiting and a draft. Gives what must not be found. */
+async function liveAsAnn(device: Device, cloud: Cloud): Promise<string[]> {
+  cloud.say('agent:nova', 'secret report')
+  await device.open('assistant')
+  await device.say('secret question')
+  await cloud.until('reply_end')
+  cloud.say('assistant', 'secret answer')
+  await device.bubble('secret answer').waitFor()
+  cloud.faults.lose('text', Infinity, cloud.me)
+  await device.say('secret unsent')
+  await device.bubble('secret unsent').waitFor()
+  await device.composer.fill('secret draft')
+  await expect.poll(() => device.stored('tamsel_hist')).toContain('secret unsent')
+  const { token } = JSON.parse((await device.stored('ew_backend')) ?? '')
+  return ['secret ', ANN, token, cloud.me.uid, 'Atlas', 'Studio', PASSWORD]
+}
+
+/** Bob is here and is asked for his own consent; nothing of Ann is in the page, in storage or on his line. */
+async function expectOnlyBob(device: Device, cloud: Cloud, secrets: string[], exceptKeys: string[] = []) {
+  await signedInAs(device, BOB)
+  await device.open('assistant')
+  await device.say('hello from bob')
+  await device.page.click('#consent_agree')
+  await cloud.until('text', ({ text }) => text === 'hello from bob')
+  await expect.poll(() => device.stored('tamsel_hist')).toContain('hello from bob')
+  expect(await tracesOf(device, secrets, exceptKeys)).toEqual([])
+  const sentByOthers = JSON.stringify(cloud.journal.of('up').filter(({ uid }) => uid !== cloud.me.uid))
+  expect(secrets.filter((secret) => sentByOthers.includes(secret))).toEqual([])
+}
+
+async function signInOnOwnPage(device: Device, email: string): Promise<void> {
+  await device.visit('/login.html')
+  await device.page.fill('#f_email', email)
+  await device.page.fill('#f_pw', PASSWORD)
+  await device.page.click('#submitBtn')
+  await device.page.waitForURL('/')
+}
+
+async function addAccount(device: Device, email: string): Promise<void> {
+  await openSettings(device)
+  await device.page.click('#acctSwitchAdd')
+  await signIn(device, email)
+}
+
+const wipeRecord = ({ page }: Device) => page.evaluate('window.__identityReset')
+const rowOf = ({ page }: Device, email: string) => page.locator('.acct-row:visible', { hasText: email })
+
+test.beforeEach(({ cloud }) => void cloud.account({ email: BOB, computers: false }))
+
+test.for(['online', 'offline'])('after a sign-out while %s nothing is left', async (line, { phone, cloud }) => {
+  const secrets = await liveAsAnn(phone, cloud)
+  await openSettings(phone)
+  await phone.setOffline(line === 'offline')
+  await signOut(phone)
+  expect(await wipeRecord(phone)).toMatchObject({ steps: 48, done: 48, failed: [] })
+  expect(await tracesOf(phone, secrets)).toEqual([])
+  await phone.setOffline(false)
+  await submitGate(phone, BOB)
+  await expectOnlyBob(phone, cloud, secrets)
+})
+
+test('a step of the wipe that fails does not stop the others', async ({ phone, cloud }) => {
+  const secrets = await liveAsAnn(phone, cloud)
+  await phone.page.evaluate(() => document.getElementById('consentHint')?.remove())
+  await signOut(phone)
+  expect(await wipeRecord(phone)).toMatchObject({ steps: 48, done: 47, failed: [12] })
+  expect(await tracesOf(phone, secrets)).toEqual([])
+})
+
+test('a refused token wipes at once, and its row asks for the password', async ({ phone, cloud }) => {
+  const secrets = await liveAsAnn(phone, cloud)
+  cloud.faults.close(1008, 'auth')
+  await rowOf(phone, ANN).getByText('Password needed').click()
+  expect([await gateSays(phone), await phone.page.inputValue('#authEmail')]).toEqual([`Enter the password for ${ANN}`, ANN])
+  await phone.page.click('#authAddBack')
+  await rowOf(phone, ANN).getByText('Forget').click()
+  await submitGate(phone, BOB)
+  await expectOnlyBob(phone, cloud, secrets)
+})
+
+test('a second account is added, the first stays remembered, and a tap brings it back', async ({ phone, cloud }) => {
+  const secrets = await liveAsAnn(phone, cloud)
+  await openSettings(phone)
+  await phone.page.click('#acctSwitchAdd')
+  await phone.page.click('#authAddBack')
+  expect([await phone.page.isVisible('#authgate'), await wipeRecord(phone)]).toEqual([false, undefined])
+
+  await addAccount(phone, BOB)
+  await phone.reload()
+  await expectOnlyBob(phone, cloud, secrets, [REMEMBERED])
+
+  cloud.faults.token({ renew: true })
+  await openSettings(phone)
+  await rowOf(phone, ANN).getByText(ANN).click()
+  await expect.poll(phone.toast).toBe(`Switched to ${ANN}`)
+  expect(await phone.page.locator('.acct-row bdi').allTextContents()).toEqual([BOB])
+  expect(await tracesOf(phone, ['hello from bob'])).toEqual([])
+  await expect.poll(() => phone.stored('tamsel_hist')).toContain('secret answer')
+})
+
+test('a switch that cannot be made leaves the current account as it is', async ({ phone, cloud }) => {
+  await addAccount(phone, BOB)
+  await openSettings(phone)
+  const ann = rowOf(phone, ANN)
+  await expect.poll(() => phone.stored(REMEMBERED)).toContain(BOB)
+  cloud.faults.http('/auth/me', { status: 503, times: 1 })
+  await ann.getByText(ANN).click()
+  await expect.poll(phone.toast).toBe("Couldn't switch.")
+
+  cloud.faults.http('/auth/me', { status: 401, times: 1 })
+  await ann.getByText(ANN).click()
+  await expect.poll(() => gateSays(phone)).toBe(`Enter the password for ${ANN}`)
+  await phone.page.click('#authAddBack')
+  await ann.getByText('Password needed').waitFor()
+  await signedInAs(phone, BOB)
+})
+
+test('forgetting an account calls off the switch to it', async ({ phone, cloud }) => {
+  await addAccount(phone, BOB)
+  await openSettings(phone)
+  await expect.poll(() => phone.stored(REMEMBERED)).toContain(BOB)
+  cloud.faults.token({ renew: true })
+  const answer = cloud.faults.http('/auth/me', { hang: true })
+  await rowOf(phone, ANN).getByText(ANN).click()
+  await rowOf(phone, ANN).getByText('Forget').click()
+  const answered = phone.page.waitForEvent('requestfinished', (request) => request.url().endsWith('/auth/me'))
+  answer()
+  await answered
+  await phone.page.evaluate(() => new Promise(requestAnimationFrame))
+  await signedInAs(phone, BOB)
+  expect(await phone.stored(REMEMBERED)).not.toContain(ANN)
+})
+
+test('a sign-in on the standalone page never draws the last person’s chats', async ({ phone, cloud }) => {
+  const secrets = await liveAsAnn(phone, cloud)
+  await phone.page.addInitScript(() => {
+    const note = () => document.body?.textContent.includes('secret ') && sessionStorage.setItem('drawn', 'secret !')
+    new MutationObserver(note).observe(document, { subtree: true, childList: true })
+  })
+  await signInOnOwnPage(phone, BOB)
+  await expectOnlyBob(phone, cloud, secrets, [REMEMBERED])
+})
+
+test('without remember-me a reload keeps the session, and a cold start keeps nothing', async ({ device, cloud }) => {
+  const first = await device({ account: null })
+  await first.page.uncheck('#authRemember')
+  await signIn(first, ANN)
+  await first.page.evaluate(() => localStorage.setItem('ew_consent_v1', '1'))
+  await first.reload()
+  await signedInAs(first, ANN)
+  const secrets = await liveAsAnn(first, cloud)
+  await first.page.close()
+
+  const cold = await first.newTab()
+  await cold.page.locator('#authEmail').waitFor()
+  expect(await tracesOf(cold, secrets)).toEqual([])
+  await cold.page.close()
+
+  const own = await first.newTab('/login.html')
+  await signInOnOwnPage(own, BOB)
+  await expectOnlyBob(own, cloud, secrets)
+})
+
+test.for(['the app', 'the standalone page'])(
+  'a tab that stayed open follows when Bob signs in by %s in another',
+  async (road, { phone, cloud }) => {
+    const secrets = await liveAsAnn(phone, cloud)
+    const other = await phone.newTab()
+    if (road === 'the app') {
+      await signOut(other)
+      await phone.page.locator('#authEmail').waitFor()
+      await submitGate(other, BOB)
+    } else {
+      await signInOnOwnPage(other, BOB)
+    }
+    await signedInAs(other, BOB)
+    cloud.say('assistant', 'secret latecomer')
+    await expectOnlyBob(phone, cloud, secrets, road === 'the app' ? [] : [REMEMBERED])
+  },
+)
+
+test('a tab that slept through the change writes nothing, and its refusal leaves Bob’s data alone', async ({
+  device,
+  cloud,
+}) => {
+  const asleep = await device({ path: null })
+  await asleep.page.addInitScript(() => addEventListener('storage', (event) => event.stopImmediatePropagation()))
+  await asleep.visit()
+  const secrets = await liveAsAnn(asleep, cloud)
+  const other = await asleep.newTab()
+  await addAccount(other, BOB)
+  await other.reload()
+  await expectOnlyBob(other, cloud, secrets, [REMEMBERED])
+
+  cloud.say('assistant', 'secret latecomer')
+  await asleep.bubble('secret latecomer').waitFor()
+  const session = await other.stored('ew_backend')
+  const restarted = asleep.page.waitForEvent('load')
+  cloud.faults.close(1008, 'auth', cloud.me)
+  await restarted
+  await signedInAs(asleep, BOB)
+  expect([await other.stored('ew_backend'), await other.stored('ew_consent_v1')]).toEqual([session, '1'])
+  expect(await tracesOf(asleep, secrets, [REMEMBERED])).toEqual([])
+})
