@@ -112,9 +112,9 @@ function followSpeechLang({ speechLang }: Dashboard): void {
 
 function takeRoster(dash: Dashboard): void {
   if ('computers' in dash || 'agents' in dash || 'localAgent' in dash) root.dashAgents = agentRowsOf(dash)
-  // Only a suggestion: the thread block never leaves a thread that this device picked.
+  // The thread block never leaves a thread that this device picked, and aligns only towards the cloud assistant's.
   const reported = asText(dash.activeAssistant) || asText(dash.activeBrain)
-  if (reported && !sameThread(reported, activeBrain)) switchToBrain(uKey(reported), false)
+  if (activeBrain !== 'assistant' && !sameThread(reported, activeBrain)) switchToBrain(reported)
   reopenLastThread()
   updateBrainName()
 }

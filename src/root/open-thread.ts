@@ -1,11 +1,13 @@
-/** Threads that open without a tap on the list: the one that a notification names, and the last one at start. */
+/** Threads that open without a tap on the list: a notification's, the last one at start, the cloud assistant's. */
 
 import { loginStands } from '@/app/account'
 import { _net, activeBrain, hist, lastPickedThread, pickThreadLocal } from '@/app/thread'
+import { wsSendConfirmed } from '@/net/ws'
 import { currentTab } from '@/ui/tabnav'
 import { brainOf, isMasterId, sameThread } from '@/util/brain-id'
 import { agentRowOf } from '@/util/brain-name'
 import { recordsIn } from '@/util/read'
+import { FRAME } from '@/wire/frames'
 import { root } from './state'
 
 const LINKABLE_AGENT = /^agent:[\w.:-]{1,80}$/
@@ -36,6 +38,11 @@ export function openDeferredThread(): void {
   const thread = deferred
   deferred = null
   if (thread) openNotifiedThread(thread)
+}
+
+/** Asks the cloud to make its own assistant the account's brain again. The screen follows the answer, not the wish. */
+export function switchAgent(): void {
+  if (activeBrain !== 'assistant') void wsSendConfirmed({ type: FRAME.SET_BRAIN, brain: 'assistant' })
 }
 
 /** Once in a page's life, at the first roster after sign-in, and only when that roster still has the thread. */

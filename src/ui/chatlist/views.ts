@@ -29,7 +29,7 @@ export function rowView(first: RowModel, actions: RowActions): View<RowModel> {
   const fresh = h('i', { class: 'chatrow-new', role: 'img' })
   const words = h('span')
   const place = h('bdi')
-  const where = h('span', { class: 'chatrow-wh' }, h('span', { class: 'chatrow-sep' }, ' · '), place)
+  const separator = h('span', { class: 'chatrow-sep' })
   const row = h(
     'button',
     {
@@ -39,7 +39,7 @@ export function rowView(first: RowModel, actions: RowActions): View<RowModel> {
     },
     face,
     h('span', { class: 'chatrow-nm' }, name, fresh),
-    h('span', { class: 'chatrow-sub' }, words, where),
+    h('span', { class: 'chatrow-sub' }, words, separator, h('span', { class: 'chatrow-wh' }, place)),
   )
   if (!first.agentId) return { el: row, show: showRow }
 
@@ -68,7 +68,7 @@ export function rowView(first: RowModel, actions: RowActions): View<RowModel> {
     setAttr(words, 'class', `chatrow-st st-${k}`)
     setAttr(words, 'data-since', since ? String(since) : null)
     setText(words, since ? runText(since, serverNow()) : text)
-    where.toggleAttribute('hidden', !next.place)
+    setText(separator, next.place && ' · ')
     setText(place, next.place)
   }
 

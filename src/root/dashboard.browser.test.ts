@@ -1,0 +1,66 @@
+import { expect, test, vi } from 'vitest'
+import { frames, initBrainSettings, replayBrainSettings } from '@/app/brain-settings'
+import { setActiveBrain } from '@/app/thread'
+import { applyServerResetEpoch } from './dashboard'
+import { fileAccountFigures, fileAgentRow } from './dashboard/caches'
+import { modelOf } from './roster'
+import { modelSelByBrain, quotaByBrain, slashByBrain } from './state'
+
+const forgetThread = vi.hoisted(() => vi.fn())
+vi.mock('@/app/thread/deps', () => ({ deps: { forgetThread }, setDeps() {} }))
+
+const fromWire = (value: unknown) => JSON.parse(JSON.stringify(value))
+
+test('a field that a row leaves out keeps its value, except for the default model', () => {
+  const file = (fields: object) => fileAgentRow(fromWire({ agentId: 'a', ...fields }))
+  file({
+    quota: { plan: 'max' },
+    selectedModel: 'big',
+    usage: { model: 'last run' },
+    capabilities: { model: { defaultModel: 'usual' } },
+  })
+  file({ capabilities: { model: { defaultModel: 'usual' } } })
+  expect([modelOf('agent:a'), quotaByBrain['agent:a']]).toEqual(['big', { plan: 'max' }])
+  file({ selectedModel: '', quota: null, capabilities: { model: { defaultModel: 'usual' } } })
+  expect([modelOf('agent:a'), quotaByBrain['agent:a']]).toEqual(['usual', null])
+  file({})
+  expect(modelOf('agent:a')).toBe('')
+})
+
+test.each([
+  [{ quota: { plan: 'own' } }, 'own'],
+  [{ quota: { plan: 'own', kind: 'sub' } }, undefined],
+  [{ quota: { plan: 'own', uni: { scope: 'agent' } } }, undefined],
+  [{ quota: { plan: 'other' }, quotaAccount: { plan: 'own' } }, 'own'],
+])("the account's quota in %j", (dash, plan) => {
+  fileAccountFigures(fromWire(dash))
+  expect(quotaByBrain.assistant?.plan).toBe(plan)
+})
+
+test('a reset clears its thread once, under whichever id it comes', () => {
+  const epochs = [0, -3, 1.5, 2 ** 53, 5, 5, 4]
+  expect(epochs.filter((epoch) => applyServerResetEpoch('orlavo', epoch))).toEqual([5])
+  expect(applyServerResetEpoch('assistant', 5)).toBe(false)
+  expect(forgetThread.mock.calls).toEqual([['assistant']])
+})
+
+test("another thread's settings wait for it, and then confirm nothing and choose no model", () => {
+  const applySpeakSettings = vi.fn()
+  const nothing = () => {}
+  initBrainSettings({
+    slashByBrain,
+    modelSelByBrain,
+    applySpeakSettings,
+    applyServerEffort: nothing,
+    applyServerVoice: nothing,
+    updateBrainModel: nothing,
+    slashRefresh: nothing,
+  })
+  const frame = fromWire({ type: 'brain_settings', brain: 'agent:b', speak: false, model: 'old' })
+  frames.brain_settings?.(frame)
+  setActiveBrain('agent:b')
+  replayBrainSettings()
+  expect([applySpeakSettings.mock.calls, modelOf('agent:b')]).toEqual([[[frame, false]], ''])
+  frames.brain_settings?.(frame)
+  expect([applySpeakSettings.mock.lastCall, modelOf('agent:b')]).toEqual([[frame, true], 'old'])
+})

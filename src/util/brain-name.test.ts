@@ -1,0 +1,33 @@
+import { beforeEach, expect, test } from 'vitest'
+import { setCurLang } from '@/i18n'
+import type { Dashboard } from '@/wire/types'
+import { initBrainId, sameThread, uKey } from './brain-id'
+import { brainNameOf, initBrainName } from './brain-name'
+
+let dash: Partial<Dashboard>
+
+beforeEach(() => {
+  setCurLang('en')
+  dash = { master: { id: 'm7' }, contacts: [{ id: 'ada', name: 'Ada' }] }
+  initBrainId(() => dash)
+  initBrainName({ getDash: () => dash, getDashAgents: () => [], getAgentName: (id) => (id === 'a:1' ? 'Atlas' : '') })
+})
+
+test.each([
+  ['orlavo', 'assistant', 'Cloud Assistant'],
+  ['m7', 'assistant', 'Cloud Assistant'],
+  ['', 'assistant', 'Cloud Assistant'],
+  ['ada', 'ada', 'Ada'],
+  ['agent:a:1', 'agent:a:1', 'Atlas'],
+  ['agent:gone', 'agent:gone', 'computer'],
+  ['agent:', 'agent:', 'computer'],
+])('"%s" is filed under %s and called %s', (thread, key, name) => {
+  expect([uKey(thread), brainNameOf(thread)]).toEqual([key, name])
+})
+
+test("the dashboard's id for the cloud assistant counts only while that dashboard does", () => {
+  expect(sameThread('m7', 'master')).toBe(true)
+  dash = {}
+  expect(sameThread('m7', 'master')).toBe(false)
+  expect(sameThread('', 'assistant')).toBe(false)
+})

@@ -1,0 +1,258 @@
+/** The home list and the chat header: who is there, what they do, and what happens when they or the line go away. */
+
+import { setOnline } from '../cloud/computers'
+import { dashboardOf } from '../cloud/dashboard'
+import { type Cloud, type Device, expect, test } from './support/journey'
+
+const ATLAS = 'agent:atlas'
+const REVOKE = '/auth/revoke-computer'
+
+const names = ({ page }: Device) => page.locator('#chatlist .nmtxt').allTextContents()
+const says = ({ row }: Device, thread: string) => row(thread).locator('.chatrow-sub').textContent()
+const title = ({ page }: Device) => page.textContent('#brainname')
+const screen = ({ page }: Device) => page.getAttribute('body', 'data-screen')
+
+function computer(cloud: Cloud, computerId: string) {
+  const found = cloud.me.computers.find((one) => one.computerId === computerId)
+  if (!found) throw new Error(`There is no computer "${computerId}".`)
+  return found
+}
+
+/** Records what changes anywhere in the page from now on. */
+async function watchPage({ page }: Device) {
+  await page.evaluate(() => document.fonts.ready)
+  const changes = await page.evaluateHandle(() => {
+    const seen: string[] = []
+    new MutationObserver((records) => {
+      for (const { type, target, attributeName } of records)
+        seen.push(attributeName ? `${target.nodeName} ${attributeName}` : type)
+    }).observe(document, { subtree: true, childList: true, attributes: true, characterData: true })
+    return seen
+  })
+  return () => changes.jsonValue()
+}
+
+test('each row says what its agent is at, and follows it', async ({ phone, cloud }) => {
+  cloud.changeAgent('atlas', { busy: true })
+  cloud.changeAgent('juno', { quota: { fiveHour: { util: 100 } } })
+  cloud.say('agent:nova', 'The first sync of an empty device marks nothing.')
+  cloud.say('agent:nova', 'The shop is ready.')
+  await expect
+    .poll(() => phone.page.locator('.chatrow-sub').allTextContents())
+    .toEqual([
+      'your AI master',
+      'Working · site',
+      'Done · new reply · shop',
+      'Idle · photos',
+      'Out of quota · books',
+      'Login expired · archive',
+    ])
+
+  await phone.open('agent:nova')
+  await phone.backToList()
+  expect([await says(phone, 'agent:nova'), await phone.row('agent:nova').getAttribute('aria-current')]).toEqual([
+    'Idle · shop',
+    'true',
+  ])
+
+  // The frame that would have said so is never sent: the snapshot alone ends the work.
+  cloud.changeAgent('atlas', { busy: false })
+  await expect.poll(() => says(phone, ATLAS)).toBe('Idle · site')
+})
+
+test("a running clock counts on the cloud's time, changes text only, and rests while it is not seen", async ({
+  device,
+  cloud,
+}) => {
+  const HOUR_MS = 3_600_000
+  cloud.faults.clock(HOUR_MS)
+  const phone = await device({ fakeClock: true })
+  cloud.changeAgent('atlas', { busy: true, activity: 'Reading', startedAt: Date.now() + HOUR_MS - 60_000 })
+  await expect.poll(() => says(phone, ATLAS)).toMatch(/^Working 1:0\d/)
+
+  const changes = await watchPage(phone)
+  await phone.page.clock.runFor(10_000)
+  expect(await says(phone, ATLAS)).toMatch(/^Working 1:1\d/)
+  expect(new Set(await changes())).toEqual(new Set(['characterData']))
+
+  await phone.open(ATLAS)
+  expect(await phone.status()).toBe('Reading')
+  await phone.page.waitForTimeout(50)
+  const whenLeft = await says(phone, ATLAS)
+  await phone.page.clock.runFor(10_000)
+  expect(await says(phone, ATLAS)).toBe(whenLeft)
+  await phone.backToList()
+  await expect.poll(() => says(phone, ATLAS)).toMatch(/^Working 1:2\d/)
+})
+
+test.for(['list', 'chat'])(
+  'on the %s screen a dashboard without news touches no element',
+  async (place, { phone, cloud }) => {
+    cloud.changeAgent('nova', { busy: true })
+    await expect.poll(() => says(phone, 'agent:nova')).toBe('Working · shop')
+    if (place === 'chat') await phone.open(ATLAS)
+    await phone.page.locator('.ew-pressed').waitFor({ state: 'detached' })
+
+    const changes = await watchPage(phone)
+    for (let sent = 0; sent < 3; sent++) cloud.change(() => {})
+    // Frames keep their order, so once this one shows, those before it have been dealt with.
+    cloud.changeAgent('iris', { cwd: '/work/films' })
+    await expect.poll(() => says(phone, 'agent:iris')).toBe('Idle · films')
+    expect(await changes()).toEqual(['childList'])
+  },
+)
+
+test('a press survives a change of the very row that it rests on', async ({ desktop, cloud }) => {
+  await desktop.row(ATLAS).locator('.chatrow-st').hover()
+  await desktop.page.mouse.down()
+  cloud.changeAgent('atlas', { busy: true, name: 'Atlas II' })
+  await expect.poll(() => names(desktop)).toContain('Atlas II')
+  await desktop.page.mouse.up()
+  expect([await screen(desktop), await title(desktop)]).toEqual(['chat', 'Atlas II · site'])
+})
+
+test('the filter and folded computers outlast a reload, and a filter that finds nobody can be left', async ({
+  phone,
+  cloud,
+}) => {
+  await phone.page.click('[data-kind="codex"]')
+  expect(await names(phone)).toEqual(['Nova', 'Otto'])
+  await phone.page.click('[data-cid="office"]')
+  await phone.reload()
+  await expect.poll(() => names(phone)).toEqual(['Nova'])
+
+  cloud.change(({ computers }) => {
+    for (const one of computers) one.agents = one.agents.filter(({ agentKind }) => agentKind !== 'codex')
+  })
+  await phone.page.getByText('No assistants of this type').waitFor()
+  await phone.page.click('[data-kind="all"]')
+  expect(await names(phone)).toEqual(['Cloud Assistant', 'Atlas', 'Iris'])
+})
+
+test('a new name shows at once, reaches the other device, and gives way to a later one', async ({
+  desktop,
+  phone,
+  cloud,
+}) => {
+  const release = cloud.faults.hold('set_agent_name')
+  await desktop.row(ATLAS).locator('.nmtxt').dblclick()
+  await desktop.page.fill('.inline-rename', '  Web   shop ')
+  await desktop.page.keyboard.press('Enter')
+  await expect.poll(desktop.toast).toBe('Renamed to “Web shop”')
+  cloud.changeAgent('iris', { busy: true })
+  await expect.poll(() => says(desktop, 'agent:iris')).toMatch(/^Working/)
+  expect([(await names(desktop))[1], await screen(desktop)]).toEqual(['Web shop', 'list'])
+  release()
+
+  await phone.open(ATLAS)
+  await expect.poll(() => title(phone)).toBe('Web shop · site')
+  await phone.page.tap('#brainname')
+  expect(await phone.page.inputValue('.inline-rename')).toBe('Web shop')
+  await phone.page.fill('.inline-rename', 'Site')
+  await phone.page.tap('#logwrap', { position: { x: 20, y: 20 } })
+  await expect.poll(() => title(phone)).toBe('Site · site')
+  await expect.poll(() => names(desktop)).toContain('Site')
+
+  await desktop.page.click('[data-ren="atlas"]')
+  await desktop.page.fill('.cfminput', '')
+  await desktop.page.click('.uicfm .cfmok')
+  await expect.poll(() => title(phone)).toBe('Atlas · site')
+})
+
+test('without a line the list says so, claims nobody idle, and renames nobody', async ({ phone, cloud }) => {
+  const allow = cloud.faults.refuse()
+  cloud.faults.drop()
+  await expect.poll(() => says(phone, 'assistant')).toBe('Connecting…')
+  expect(await says(phone, ATLAS)).toBe('… · site')
+
+  await phone.page.click('[data-ren="atlas"]')
+  await phone.page.fill('.cfminput', 'Lost')
+  await phone.page.click('.uicfm .cfmok')
+  await expect.poll(phone.toast).toMatch(/^Not sent/)
+  await phone.page.click('[data-kind="codex"]')
+  expect(await phone.page.textContent('.chatlist-empty')).toBe('Connecting…')
+  await phone.page.click('[data-kind="all"]')
+
+  allow()
+  await expect.poll(() => phone.row(ATLAS).textContent()).toBe('AtlasIdle · site')
+})
+
+test('the agents of a computer that went offline can still be read, and say why they are silent', async ({
+  phone,
+  cloud,
+}) => {
+  setOnline(cloud.me, computer(cloud, 'studio'), false)
+  await expect.poll(() => phone.row(ATLAS).innerText()).toMatch(/That computer isn't connected$/)
+  expect(await phone.page.textContent('[data-cid="studio"] .chatgrp-ct')).toBe('offline')
+  await phone.open(ATLAS)
+  expect(await phone.status()).toMatch(/This computer went offline/)
+  setOnline(cloud.me, computer(cloud, 'studio'), true)
+  await expect.poll(phone.status).toBe('')
+  expect(await phone.page.innerText('#chat-head-config')).toBe('Can go online · m9')
+})
+
+test('a computer is called removed only when the cloud said so', async ({ phone, cloud }) => {
+  const { page, toast } = phone
+  const listed = () => page.locator('.mycomp-row h3').allTextContents()
+  const remove = async (name: string) => {
+    await page.getByRole('button', { name: `Remove ${name}` }).click()
+    await page.click('.uicfm .cfmok')
+  }
+  cloud.me.computers.push({ computerId: '', name: 'Stray', online: true, agents: [] })
+  cloud.change(() => {})
+  await page.click('#cosmos-settings')
+  await page.click('#mycompEntry')
+  await expect.poll(listed).toEqual(['Studio', 'Office', 'Stray'])
+
+  await remove('Stray')
+  await expect.poll(toast).toBe('Couldn’t remove it.')
+  expect(cloud.journal.of('request').filter(({ path }) => path === REVOKE)).toEqual([])
+
+  const answer = cloud.faults.http(REVOKE, { status: 500, delay: 300 })
+  await remove('Office')
+  await expect.poll(toast).toBe('Removing “Office”…')
+  await expect.poll(toast).toBe('Couldn’t remove it.')
+  expect(await listed()).toContain('Office')
+  answer()
+
+  cloud.faults.lose('dashboard', Infinity)
+  await remove('Office')
+  await expect.poll(toast).toBe('Removed “Office”')
+  expect([await listed(), cloud.me.computers.length]).toEqual([['Studio', 'Stray'], 2])
+})
+
+test('bad rows hold up nothing behind them', async ({ phone, cloud }) => {
+  const odd = { agentId: 'odd', name: {}, agentKind: 7, cwd: [], capabilities: 'x', quota: 3 }
+  const last = { agentId: 'last', name: 'Last', cwd: '/work/end', busy: true, selectedModel: 'big' }
+  const computers = [null, 4, { name: 'No list', agents: 'x' }, { name: 'Mixed', agents: [null, 'x', odd, last] }]
+  cloud.faults.send({ ...dashboardOf(cloud.me), computers })
+  await expect.poll(() => names(phone)).toEqual(['Cloud Assistant', 'computer', 'Last'])
+  expect(await says(phone, 'agent:last')).toBe('Working · end')
+  await phone.open('agent:last')
+  expect([await title(phone), await phone.page.innerText('#brainmodel')]).toEqual(['Last · end', 'big'])
+})
+
+test('the last chat comes back at start; one whose agent is gone does not, nor does it pass for the assistant', async ({
+  phone,
+  cloud,
+}) => {
+  await phone.open('agent:juno')
+  await phone.reload()
+  await expect.poll(() => title(phone)).toBe('Juno · books')
+  await phone.backToList()
+  cloud.changeAgent('iris', { busy: true })
+  await expect.poll(() => says(phone, 'agent:iris')).toMatch(/^Working/)
+  expect(await screen(phone)).toBe('list')
+
+  await phone.open('agent:juno')
+  cloud.change((account) => account.computers.pop())
+  await expect.poll(() => title(phone)).toBe('computer')
+  expect([await phone.page.getAttribute('#avatar', 'data-av'), await phone.status()]).toEqual([
+    'generic',
+    expect.stringMatching(/went offline/),
+  ])
+
+  await phone.reload()
+  await phone.row(ATLAS).waitFor()
+  expect([await screen(phone), await title(phone)]).toEqual(['list', 'Cloud Assistant'])
+})
