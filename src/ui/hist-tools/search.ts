@@ -114,6 +114,6 @@ export function openSearch(): Sheet {
     if (isComposing(event) || (event.key !== 'ArrowDown' && event.key !== 'ArrowUp')) return
     event.preventDefault()
     const stops = [...sheet.panel.querySelectorAll<HTMLElement>('input, .hs-hit, .hsearch-more:not([hidden])')]
-    stops[stops.findIndex((stop) => stop === event.target) + (event.key === 'ArrowDown' ? 1 : -1)]?.focus()
+    stops[stops.findIndex((stop) => stop.matches(':focus')) + (event.key === 'ArrowDown' ? 1 : -1)]?.focus()
   }
 }

@@ -61,7 +61,7 @@ export function openRow(press: Press, items: MsgMenuItem[]): OpenMenu | undefine
     const step = { ArrowRight: forward, ArrowLeft: -forward, ArrowDown: 1, ArrowUp: -1 }[event.key]
     if (!step) return
     event.preventDefault()
-    keys.at((keys.findIndex((key) => key === event.target) + step) % keys.length)?.focus()
+    keys.at((keys.findIndex((key) => key.matches(':focus')) + step) % keys.length)?.focus()
   }
 }
 

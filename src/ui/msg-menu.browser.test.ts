@@ -1,0 +1,107 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { bubble, initBubble, textBubble } from './bubble'
+import { h } from './dom'
+import { closeMsgMenu, initMsgMenu, registerMsgMenuItem } from './msg-menu'
+import './base.css'
+import './msg-menu.css'
+import './msg-menu/row'
+
+const log = h('div', { tabindex: 0, style: 'position: fixed; inset: 40px 0 auto; height: 400px; overflow: auto' })
+document.body.append(log)
+initBubble(log)
+initMsgMenu(log)
+
+const menu = () => document.querySelector<HTMLElement>('.msgmenu')
+const offered = () => [...document.querySelectorAll<HTMLElement>('.mm-item')].map((key) => key.dataset.mm)
+const opened = () => expect.poll(menu).not.toBeNull()
+
+function finger(type: string, on: Element, init: PointerEventInit = {}): void {
+  on.dispatchEvent(
+    new PointerEvent(type, { bubbles: true, pointerType: 'touch', pointerId: 1, isPrimary: true, ...init }),
+  )
+}
+
+/** Presses for `ms`, and waits for whatever that set off. */
+async function hold(on: Element, ms = 450, meanwhile = () => {}): Promise<void> {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  finger('pointerdown', on, { clientY: 200 })
+  meanwhile()
+  vi.advanceTimersByTime(ms)
+  vi.useRealTimers()
+  await import('./msg-menu/row')
+  await new Promise(requestAnimationFrame)
+}
+
+/** Whether the lift reached `on` as a tap. */
+function lift(on: HTMLElement): boolean {
+  const tapped = vi.fn()
+  on.onclick = tapped
+  finger('pointerup', on)
+  on.click()
+  return tapped.mock.calls.length > 0
+}
+
+beforeEach(() => log.replaceChildren())
+afterEach(closeMsgMenu)
+
+test('a long press opens the menu; neither its lift nor the tap that closes it acts as a tap', async () => {
+  const message = textBubble('cc', 'hello')
+  await hold(message)
+  expect([offered(), lift(message)]).toEqual([['copy', 'select'], false])
+  await hold(message)
+  expect([menu(), lift(message)]).toEqual([null, false])
+  await hold(message, 449)
+  expect([menu(), lift(message)]).toEqual([null, true])
+})
+
+test.for<[string, (on: Element) => void]>([
+  ['moves', (on) => finger('pointermove', on, { clientX: 8, clientY: 208 })],
+  ['gets a second finger', (on) => finger('pointerdown', on, { pointerId: 2, isPrimary: false })],
+  ['scrolls the log', () => log.dispatchEvent(new Event('scroll'))],
+  ['loses its bubble to a redraw', (on) => on.remove()],
+])('a press that %s opens nothing', async ([, disturb]) => {
+  const message = textBubble('cc', 'hello')
+  await hold(message, 450, () => disturb(message))
+  expect(menu()).toBeNull()
+})
+
+test('a press with nothing to offer stays a tap', async () => {
+  const picture = bubble('cc').appendChild(h('img', { class: 'media' }))
+  await hold(picture)
+  expect([menu(), lift(picture)]).toEqual([null, true])
+})
+
+test.for([
+  ['above a bubble that has room', 150, 40, 'bottom', 40 + 150 - 8],
+  ['below one at the top', 0, 40, 'top', 40 + 40 + 8],
+  ['above the finger in one that fills the log', 0, 400, 'bottom', 200 - 24],
+] as const)('the menu stands %s', async ([, top, height, edge, at]) => {
+  const message = textBubble('cc', 'hello')
+  message.style.cssText = `margin-top: ${top}px; height: ${height}px`
+  await hold(message)
+  expect(menu()?.getBoundingClientRect()[edge]).toBeCloseTo(at, 0)
+  lift(message)
+})
+
+test('the keyboard reaches any message and its actions, and comes back to it', async () => {
+  const first = textBubble('cc', 'a **bold** word')
+  textBubble('me', 'thanks')
+  await userEvent.keyboard('{Shift}')
+  log.focus()
+  await userEvent.keyboard('{ArrowUp}{Enter}')
+  await opened()
+  await userEvent.keyboard('{ArrowRight}{Enter}')
+  await expect.poll(() => document.querySelector('.msgsel-text strong')?.textContent).toBe('bold')
+  await userEvent.keyboard('{Escape}')
+  expect([document.querySelector('.cdpick'), document.activeElement]).toEqual([null, first])
+})
+
+test('an item takes the place it asks for', async () => {
+  const item = { id: 'extra', label: 'hist.quote', icon: 'x', run() {} } as const
+  registerMsgMenuItem({ ...item, when: () => true })
+  registerMsgMenuItem({ ...item, when: ({ side }) => side === 'me' }, { before: 'select' })
+  await userEvent.click(textBubble('me', 'mine'), { button: 'right' })
+  await opened()
+  expect(offered()).toEqual(['copy', 'extra', 'select'])
+})

@@ -1,0 +1,262 @@
+/** The conversation is just there, whole and in order, on every device; and reading it back is never disturbed. */
+
+import type { Locator } from 'playwright-core'
+import { type Cloud, type Device, expect, test } from './support/journey'
+
+const SOON = { timeout: 10_000 }
+
+const row = ({ page }: Device) => page.locator('#log .histrow')
+const topOf = async (bubble: Locator) => (await bubble.boundingBox())?.y ?? Number.NaN
+const exactly = (device: Device, text: string) => device.bubble(new RegExp(`^${text}$`))
+const count = ({ page }: Device) => page.locator('#log .bubble').count()
+
+/** A past of "line 1" to "line `length`", of which the last `window` come with the connection. */
+function past(cloud: Cloud, length: number, window = 600): void {
+  cloud.me.historyWindow = window
+  for (let n = 1; n <= length; n++) cloud.say('assistant', { r: n % 2 ? 'me' : 'cc', text: `line ${n}` })
+}
+
+async function openChat(device: Device, last: string): Promise<Device> {
+  await device.open('assistant')
+  await exactly(device, last).waitFor()
+  return device
+}
+
+/** Scrolls the log, and says where its first message stood at that moment. */
+function scrollTo({ page }: Device, top: number) {
+  return page.locator('#log').evaluate(async (log, top) => {
+    log.scrollTop = top
+    const first = log.querySelector('.bubble')
+    const seen = { text: first?.textContent ?? '', top: first?.getBoundingClientRect().top ?? 0 }
+    await new Promise(requestAnimationFrame)
+    return seen
+  }, top)
+}
+
+/** Scroll positions are whole pixels, heights are not. */
+async function expectStillAt(bubble: Locator, top: number): Promise<void> {
+  expect(Math.abs((await topOf(bubble)) - top)).toBeLessThanOrEqual(1)
+}
+
+async function choose(device: Device, text: string, action: string): Promise<void> {
+  await device.bubble(text).and(device.page.locator('[data-hid^="s"]')).first().click({ button: 'right' })
+  await device.page.getByRole('menuitem', { name: action }).click()
+}
+
+async function search({ page }: Device, words: string): Promise<void> {
+  await page.getByRole('button', { name: 'Search this chat' }).click()
+  await page.getByRole('searchbox').fill(words)
+}
+
+test('two devices of one account read the same, also when one was away', async ({ cloud, phone, desktop }) => {
+  cloud.script((turn) => void turn.say('Noted.'))
+  await Promise.all([phone.open('assistant'), desktop.open('assistant')])
+  const expectBoth = async (lines: string[]) => {
+    for (const device of [phone, desktop]) await expect.poll(device.bubbles, SOON).toEqual(lines)
+  }
+  await phone.say('ok')
+  await expectBoth(['ok', 'Noted.'])
+
+  await phone.setOffline(true)
+  await phone.page.locator('#condot.connecting').waitFor({ state: 'attached' })
+  await phone.say('ok')
+  await desktop.say('ok')
+  await expect.poll(() => cloud.texts('assistant'), SOON).toHaveLength(4)
+  await phone.setOffline(false)
+  await expectBoth(['ok', 'Noted.', 'ok', 'Noted.', 'ok', 'Noted.'])
+
+  cloud.say('agent:atlas', 'The build is green.')
+  await expect.poll(phone.toast).toMatch(/^Atlas.* replied$/)
+  await phone.open('agent:atlas')
+  expect(await phone.bubbles()).toEqual(['The build is green.'])
+  expect(cloud.journal.of('up').filter(({ frame }) => frame.type === 'client_view_gap')).toEqual([])
+})
+
+test('a reload in the middle of a reply ends with the reply whole, once', async ({ cloud, phone }) => {
+  let finish = () => {}
+  cloud.script(async (turn) => {
+    await turn.say('The first half.')
+    await new Promise<void>((go) => {
+      finish = go
+    })
+    await turn.say('The second half.')
+  })
+  await phone.open('assistant')
+  await phone.say('tell me')
+  await phone.bubble('The first half.').waitFor()
+  await phone.reload()
+  await phone.connected()
+  await phone.open('assistant')
+  finish()
+  await expect.poll(phone.bubbles, SOON).toEqual(['tell me', 'The first half.', 'The second half.'])
+})
+
+test('what the device remembers is there before the cloud answers, and one bad entry stops nothing', async ({
+  cloud,
+  device,
+}) => {
+  const stored = cloud.say('assistant', 'from yesterday')
+  const release = cloud.faults.hold('history')
+  const phone = await device({ storage: { tamsel_hist: JSON.stringify([null, stored]) } })
+  await openChat(phone, 'from yesterday')
+  release()
+  cloud.faults.send({
+    type: 'history',
+    reconcile: true,
+    brain: 'assistant',
+    entries: [null, { r: 'cc', seq: 9, ts: Date.now(), text: 'new' }],
+  })
+  await expect.poll(phone.bubbles).toEqual(['from yesterday', 'new'])
+})
+
+test('paging back to the very beginning never moves what is being read', async ({ cloud, device }) => {
+  past(cloud, 240, 100)
+  const phone = await openChat(await device(), 'line 240')
+  expect(await count(phone)).toBe(60)
+
+  for (const drawn of [100, 140, 180, 200, 240]) {
+    const reading = await scrollTo(phone, 100)
+    await expect.poll(() => count(phone), SOON).toBe(drawn)
+    await expectStillAt(exactly(phone, reading.text), reading.top)
+  }
+  await expect.poll(() => row(phone).allTextContents()).toEqual(['No earlier messages'])
+  expect(await phone.bubbles()).toEqual(cloud.texts('assistant'))
+})
+
+test('a page that does not come says so, and a tap fetches it', async ({ cloud, device }) => {
+  past(cloud, 6, 2)
+  cloud.faults.http('/me/history', { status: 503, times: 1 })
+  const phone = await openChat(await device(), 'line 6')
+  await phone.page.getByRole('button', { name: "Couldn't load. Try again" }).click()
+  await expect.poll(phone.bubbles).toEqual(cloud.texts('assistant'))
+})
+
+test('a reader who scrolled up stays put through news, a deletion above and a reconnect', async ({ cloud, device }) => {
+  past(cloud, 70)
+  const [phone, desktop] = [await openChat(await device(), 'line 70'), await device({ size: 'desktop' })]
+  await scrollTo(phone, 1000)
+  const reading = exactly(phone, 'line 28')
+  const [top, element] = [await topOf(reading), await reading.elementHandle()]
+
+  for (const text of ['news 1', 'news 2', 'news 3']) cloud.say('assistant', text)
+  await openChat(desktop, 'news 3')
+  await choose(desktop, 'line 16', 'Delete')
+  await desktop.page.getByRole('button', { name: 'Delete' }).click()
+  await exactly(phone, 'line 16').waitFor({ state: 'detached' })
+  cloud.faults.restart()
+  cloud.say('assistant', 'news 4')
+  await exactly(phone, 'news 4').waitFor({ state: 'attached' })
+
+  await expectStillAt(reading, top)
+  expect(await element?.evaluate((bubble) => bubble.isConnected)).toBe(true)
+  await phone.page.getByRole('button', { name: 'Jump to latest, 4 new messages' }).click()
+  await expect.poll(() => topOf(exactly(phone, 'news 4'))).toBeLessThan(844)
+  await expect.poll(() => phone.page.locator('#jumpbtm.show').count()).toBe(0)
+})
+
+test('a search jumps into old pages, and shows the gap that is left', async ({ cloud, device }) => {
+  cloud.say('assistant', 'The key is under the mat.')
+  past(cloud, 640, 60)
+  const desktop = await openChat(await device({ size: 'desktop' }), 'line 640')
+  const { page } = desktop
+
+  await search(desktop, 'nothing like it')
+  await page.getByText('No results').waitFor()
+  await page.getByRole('searchbox').fill('under the')
+  await expect.poll(() => page.locator('.hs-hit mark').allTextContents()).toEqual(['under the'])
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  await page.locator('.bubble.hflash:focus', { hasText: 'under the mat' }).waitFor()
+
+  const gap = page.getByRole('button', { name: 'Load earlier messages' })
+  await gap.waitFor()
+  expect(await topOf(desktop.bubble('under the mat'))).toBeGreaterThan(0)
+  await gap.click()
+  await expect.poll(desktop.bubbles, SOON).toEqual(cloud.texts('assistant'))
+  await gap.waitFor({ state: 'detached' })
+})
+
+test('a quote travels with its line and leads back to what it quotes', async ({ cloud, phone, desktop }) => {
+  cloud.script(() => {})
+  cloud.say('assistant', `${'😀'.repeat(299)}ab`)
+  await desktop.open('assistant')
+  await choose(desktop, '😀', 'Quote')
+  await desktop.say('why so happy?')
+  await desktop.page.locator('.hqbar').waitFor({ state: 'detached' })
+
+  await phone.open('assistant')
+  const quote = phone.bubble('why so happy?').getByRole('button')
+  expect(await quote.locator('span').textContent()).toBe(`${'😀'.repeat(299)}a`)
+  await quote.click()
+  await phone.page.locator('.bubble.cc.hflash').waitFor()
+})
+
+test('deleted on one device, gone on the other; a deletion that failed says so', async ({ cloud, phone, desktop }) => {
+  past(cloud, 3)
+  await Promise.all([openChat(phone, 'line 3'), openChat(desktop, 'line 3')])
+  const remove = async (text: string) => {
+    await choose(desktop, text, 'Delete')
+    await desktop.page.getByRole('button', { name: 'Delete' }).click()
+  }
+  cloud.faults.http('/me/history/delete', { status: 500, times: 1 })
+  await remove('line 1')
+  await expect.poll(desktop.toast).toBe("Couldn't delete — it's still there")
+
+  await remove('line 2')
+  await expect.poll(phone.bubbles).toEqual(['line 1', 'line 3'])
+  await phone.setOffline(true)
+  await remove('line 3')
+  await expect.poll(desktop.bubbles).toEqual(['line 1'])
+  await phone.setOffline(false)
+  await expect.poll(phone.bubbles, SOON).toEqual(['line 1'])
+  await expect.poll(() => phone.stored('tamsel_hist'), SOON).not.toContain('line 3')
+})
+
+test('offline nothing is cleared; a clear reaches the older pages and the device that was away', async ({
+  cloud,
+  device,
+}) => {
+  past(cloud, 6, 2)
+  cloud.script((turn) => void turn.say('A fresh start.'))
+  const phone = await openChat(await device(), 'line 1')
+  const desktop = await openChat(await device({ size: 'desktop' }), 'line 1')
+  const clear = async ({ page }: Device) => {
+    await page.locator('#newsession').click()
+    await page.locator('.uicfm .cfmok').click()
+  }
+
+  await phone.setOffline(true)
+  await phone.page.locator('#condot.connecting').waitFor({ state: 'attached' })
+  await clear(phone)
+  await phone.page.locator('#status-error.show').waitFor()
+  expect(await phone.bubbles()).toHaveLength(6)
+
+  await clear(desktop)
+  await expect.poll(desktop.bubbles).toEqual([])
+  await desktop.say('again')
+  await expect.poll(() => cloud.texts('assistant')).toHaveLength(2)
+  await phone.setOffline(false)
+  for (const one of [phone, desktop]) await expect.poll(one.bubbles, SOON).toEqual(['again', 'A fresh start.'])
+})
+
+test('every kind of entry is shown in words', async ({ cloud, phone }) => {
+  cloud.faults.http('/uploads/gone.png', { status: 410 })
+  cloud.say('assistant', { kind: 'voice', text: 'Spoken words.', urls: ['/voice/1.wav'] })
+  cloud.say('assistant', { kind: 'file', name: 'report.pdf', url: '/uploads/report.pdf', text: 'A caption.' })
+  cloud.say('assistant', { kind: 'image', name: 'gone.png', url: '/uploads/gone.png' })
+  cloud.say('assistant', { kind: 'compact', text: 'Compacted.' })
+  cloud.say('assistant', { kind: 'notice', text: 'A notice.' })
+  cloud.say('assistant', { text: '', work: { steps: [{ t: 'Read', a: 'cart.ts' }] } })
+  await phone.open('assistant')
+  const shown = () => phone.page.locator('#log > :not(.time, .histrow)').allTextContents()
+  await expect
+    .poll(shown)
+    .toEqual([
+      'Spoken words.',
+      '📕 report.pdfA caption.',
+      '📄 gone.png · This one is no longer available.',
+      'Compacted.',
+      'AppA notice.',
+      'Read cart.ts',
+    ])
+})
