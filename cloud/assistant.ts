@@ -36,7 +36,7 @@ await turn.pause(300)
 turn.say('Hello!')
 \`\`\`
 
-All of this is written in [Markdown](https://commonmark.org/help/).`
+All of this is written in Markdown: https://commonmark.org/help/`
 
 const THOUGHTS = [
   'A chance to think aloud. I need something to think about.',
@@ -79,7 +79,7 @@ async function think(turn: Turn): Promise<void> {
   await ponder(turn, THOUGHTS)
   turn.say('I thought about when to put a new shop online: **Tuesday morning**. It leaves three days to mend things.', {
     thinking: { text: THOUGHTS.join('\n') },
-    receipts: [{ k: 'memory', t: 'Launches are best on Tuesday mornings' }],
+    receipts: [{ k: 'memory', t: 'Remembered: launches are best on Tuesday mornings' }],
   })
 }
 

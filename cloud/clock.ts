@@ -14,6 +14,8 @@ export interface Clock {
   pause(ms: number, signal: AbortSignal): Promise<void>
   /** Lets `ms` pass at once; what falls due on the way runs in its order. */
   skip(ms: number): Promise<void>
+  /** From now on no wait ends by itself, only by `skip`. */
+  freeze(): void
   stop(): void
 }
 
@@ -26,13 +28,14 @@ interface Wait {
 export function createClock(): Clock {
   const waits = new Set<Wait>()
   let skippedMs = 0
+  let frozenAt: number | undefined
   let stopped = false
 
-  const steady = () => performance.now() + skippedMs
+  const steady = () => (frozenAt ?? performance.now()) + skippedMs
 
   function arm(wait: Wait): void {
     clearTimeout(wait.timer)
-    wait.timer = setTimeout(() => fire(wait), Math.max(0, wait.dueAt - steady()))
+    if (frozenAt === undefined) wait.timer = setTimeout(() => fire(wait), Math.max(0, wait.dueAt - steady()))
   }
 
   function fire(wait: Wait): void {
@@ -74,6 +77,10 @@ export function createClock(): Clock {
         await nextTurnOfTheLoop()
       }
       skipTo(end)
+      waits.forEach(arm)
+    },
+    freeze() {
+      frozenAt ??= Math.ceil(performance.now())
       waits.forEach(arm)
     },
     stop() {

@@ -216,7 +216,7 @@ export function createFaults(service: Service, rules: Set<Rule>, journal: Journa
         const { pathname } = addressOf(request)
         const matches = typeof path === 'string' ? pathname === path : path.test(pathname)
         if (!matches || left-- <= 0) return false
-        await new Promise<void>((goOn) => (hang ? hanging.push(goOn) : clock.after(delay, goOn)))
+        if (hang || delay) await new Promise<void>((goOn) => (hang ? hanging.push(goOn) : clock.after(delay, goOn)))
         if (status) respond(response, { status, body })
         return Boolean(status)
       }

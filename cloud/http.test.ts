@@ -85,6 +85,7 @@ test('removing a computer, and then the account', async ({ cloud, client }) => {
 
   expect(await request(cloud, '/auth/delete', {}, token)).toMatchObject({ status: 400 })
   expect(await request(cloud, '/auth/delete', { confirm: true }, token)).toEqual({ ok: true, status: 200 })
+  await cloud.skip(100)
   expect(await client.closed).toBe('1008 account_deleted')
   expect(await request(cloud, '/auth/delete', { confirm: true }, token)).toMatchObject({ alreadyDeleted: true })
 })

@@ -63,6 +63,8 @@ export async function createCloud(options: Partial<ServiceOptions> = {}) {
     until: journal.until,
     /** Lets the service's time pass at once. The page's clock is the browser's business. */
     skip: service.clock.skip,
+    /** Makes `skip` the only way for the service's time to pass: a turn stays where it is, however slow the test. */
+    freeze: service.clock.freeze,
 
     /** Stores an entry that nobody asked for, a reply unless it says otherwise, and tells the devices. */
     say(thread: ThreadId, entry: string | EntryDraft, of = me): Entry {

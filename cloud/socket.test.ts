@@ -87,6 +87,14 @@ test.for(['forgotten', 'restarted', 'too late', 'overrun'])(
   },
 )
 
+test('an app that came back after a restart is not forgotten with its old slot', async ({ cloud, client }) => {
+  cloud.faults.restart()
+  const back = await connect(cloud, { rsid: client.name })
+  await cloud.skip(301_000)
+  cloud.say('assistant', 'Still there?')
+  expect(await back.take('history')).toHaveLength(1)
+})
+
 test("an agent's steps go to those who look at it, the latest at once", async ({ cloud, client }) => {
   client.send({ type: 'client_presence', device: 'phone', visible: true, view: 'assistant' })
   await client.type('go', 'agent:atlas')

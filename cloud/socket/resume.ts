@@ -27,7 +27,8 @@ export function attach(line: Line, query: URLSearchParams): void {
     instance.line = undefined
     instance.leftBy = line
     account.clock.after(INSTANCE_KEPT_MS, () => {
-      if (!instance.line && instance.leftBy === line) account.instances.delete(id)
+      const kept = account.instances.get(id)
+      if (!kept?.line && kept?.leftBy === line) account.instances.delete(id)
     })
   })
 }

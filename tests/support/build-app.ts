@@ -1,7 +1,7 @@
 /** Builds the app once for a run of the journeys, into a folder of that run's own. */
 
 import { execFile } from 'node:child_process'
-import { mkdtemp, rm } from 'node:fs/promises'
+import { mkdtemp, rm, symlink } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -16,6 +16,7 @@ declare module 'vitest' {
 }
 
 const RUN = fileURLToPath(new URL('../../tools/run.js', import.meta.url))
+const PACKAGES = fileURLToPath(new URL('../../node_modules', import.meta.url))
 
 export default async function setup(project: TestProject): Promise<() => Promise<void>> {
   const buildDir = await mkdtemp(join(tmpdir(), 'uvra-build-'))
@@ -28,6 +29,8 @@ export default async function setup(project: TestProject): Promise<() => Promise
     await remove()
     throw error
   })
+  // The built service imports its WebSocket package, as it would in the project's own folder.
+  await symlink(PACKAGES, join(buildDir, 'node_modules'), 'junction')
   project.provide('buildDir', buildDir)
   project.onTestsRerun(build)
   return remove

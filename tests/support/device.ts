@@ -63,12 +63,13 @@ const SIZES = {
 const WAIT_MS = 10_000
 
 /** What a bubble holds beside its words. */
-const BUBBLE_TRIMMINGS = '.msgfate, .qmark, button, details, time'
+const BUBBLE_TRIMMINGS = '.msgfate, .qmark, .sendwait, .tk, .qblk, button'
 
 export async function openDevice(browser: Browser, cloud: Cloud, name: string, options: DeviceOptions) {
   const { size = 'phone', colorScheme = 'dark', locale = 'en-US', account = cloud.me, consented = true } = options
   const storage = table<string>()
   if (account) storage.ew_backend = JSON.stringify({ mode: 'cloud', token: cloud.token(account) })
+  if (account) storage.ew_acct = JSON.stringify({ email: account.email })
   if (account && consented) storage.ew_consent_v1 = '1'
   const localStorage = Object.entries({ ...storage, ...options.storage }).map(([name, value]) => ({ name, value }))
 

@@ -13,6 +13,7 @@ export type Client = Awaited<ReturnType<typeof dial>>
 export const test = base.extend<{ cloud: Cloud; client: Client }>({
   async cloud({}, use) {
     const cloud = await createCloud()
+    cloud.freeze()
     await use(cloud)
     cloud.close()
   },
