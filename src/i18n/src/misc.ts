@@ -28,7 +28,7 @@ export default {
     zh: '登录已过期，请重新登录',
     en: 'Your sign-in has expired — please sign in again',
     ko: '로그인이 만료됐어요. 다시 로그인해 주세요',
-    ru: 'Срок входа истёк — войдите снова',
+    ru: 'Сеанс истёк — войдите снова',
     es: 'Tu sesión ha caducado; vuelve a iniciarla',
     ar: 'انتهت صلاحية دخولك — سجّل الدخول مجددًا',
   },

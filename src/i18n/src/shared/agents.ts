@@ -34,7 +34,7 @@ export default {
     zh: '登录过期了',
     en: 'Login expired',
     ko: '로그인 만료',
-    ru: 'Вход истёк',
+    ru: 'Сеанс истёк',
     es: 'Sesión caducada',
     ar: 'انتهت صلاحية الدخول',
   },

@@ -1,0 +1,85 @@
+/** The app in six languages, and the two language choices on their way to the cloud. */
+
+import type { Page } from 'playwright-core'
+import catalogue from '@/i18n/src'
+import { type Device, expect, test } from './support/journey'
+
+async function openSettings(device: Device): Promise<void> {
+  await device.backToList()
+  await device.page.locator('#cosmos-settings:visible, .tabnav-btn[data-tab="me"]:visible').click()
+  await device.page.locator('#langslot').waitFor()
+}
+
+async function choose({ page }: Device, picker: '#langDisplay' | '#langSpeech', lang: string): Promise<void> {
+  await page.locator(`${picker} .slot`).click()
+  await page.locator(`${picker} .langopt:has([lang="${lang}"])`).click()
+}
+
+/** All that the page says, to the eye or to a screen reader, on the screens out of sight too. */
+function everythingSaid(page: Page): Promise<string[]> {
+  return page
+    .locator('title, body *:not(script, style)')
+    .evaluateAll((elements) =>
+      elements.flatMap((el) => [
+        ...[...el.childNodes].map((node) => (node instanceof Text ? node.data : '')),
+        ...['aria-label', 'title', 'placeholder'].map((name) => el.getAttribute(name) ?? ''),
+      ]),
+    )
+}
+
+test.for(['zh', 'ar'] as const)('a switch to %s leaves no English on any screen', async (lang, { phone }) => {
+  await phone.open('agent:atlas')
+  await openSettings(phone)
+  await choose(phone, '#langDisplay', lang)
+
+  const entries = Object.values(catalogue)
+  const translated = new Set(entries.map((entry) => entry[lang]))
+  const english = new Set(entries.map(({ en }) => en).filter((text) => !translated.has(text)))
+  const leftover = async () => (await everythingSaid(phone.page)).filter((text) => english.has(text))
+  await expect.poll(leftover).toEqual([])
+  expect(await phone.page.locator('html').getAttribute('dir')).toBe(lang === 'ar' ? 'rtl' : 'ltr')
+  expect(await phone.page.locator('#langDisplay .slot:focus').count()).toBe(1)
+})
+
+test('a language chosen offline replaces an earlier choice in the cloud, even after a restart', async ({
+  phone,
+  cloud,
+}) => {
+  await openSettings(phone)
+  await choose(phone, '#langDisplay', 'ru')
+  await expect.poll(() => cloud.me.lang).toBe('ru')
+
+  await phone.setOffline(true)
+  await phone.page.locator('#condot:not(.connected)').waitFor({ state: 'attached' })
+  await choose(phone, '#langDisplay', 'es')
+  await phone.page.close()
+  await phone.context.setOffline(false)
+
+  const later = await phone.newTab()
+  await expect.poll(() => cloud.me.lang).toBe('es')
+  expect(await later.page.title()).toBe(catalogue['app.title'].es)
+  await expect.poll(() => later.stored('ew_lang_unsent')).toBeNull()
+})
+
+test('the texts of a language chosen offline come with the connection', async ({ phone }) => {
+  await openSettings(phone)
+  await phone.setOffline(true)
+  await phone.page.locator('#condot:not(.connected)').waitFor({ state: 'attached' })
+  const packFailed = phone.page.waitForEvent('requestfailed', (request) => /ko-[^/]*\.js$/.test(request.url()))
+  await choose(phone, '#langDisplay', 'ko')
+  await packFailed
+  await phone.setOffline(false)
+  await phone.connected()
+  await expect.poll(() => phone.page.title()).toBe(catalogue['app.title'].ko)
+})
+
+test('the spoken language follows the account to another device; the display language does not', async ({
+  phone,
+  desktop,
+}) => {
+  await Promise.all([phone, desktop].map(openSettings))
+  await choose(phone, '#langDisplay', 'es')
+  await choose(phone, '#langSpeech', 'ko')
+  const values = () => desktop.page.locator('#langslot .setpg-val').allTextContents()
+  await expect.poll(values).toEqual(['English', '한국어'])
+})
