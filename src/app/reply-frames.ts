@@ -3,9 +3,12 @@
 import { t } from '@/i18n'
 import type { MsgFate, Receipt } from '@/ui/msg-fate'
 import { toast } from '@/ui/notify'
+import { isStopped, syncSendMode } from '@/ui/reply-stop'
 import { endThinking, onThinking, startThinking } from '@/ui/thinkline'
 import { isMasterId, sameThread } from '@/util/brain-id'
+import { isAssistantReply } from '@/util/hist-merge'
 import { armPending } from '@/util/pending'
+import { recordsIn } from '@/util/read'
 import type { ReplyBooks, ReplyMeta } from '@/util/reply-books'
 import { table } from '@/util/table'
 import { FRAME } from '@/wire/frames'
@@ -46,6 +49,22 @@ export const frames: FrameHandlers = {
 export function initReplyFrames(given: ReplyFramesDeps): void {
   deps = given
   initContent(given.SFX)
+}
+
+/**
+ * When a turn is over the cloud announces its line together with the answer. That is proof enough where `reply_end`
+ * went missing, or the thread would be shown as replying until the connection drops.
+ */
+export function endAnsweredTurns({ reconcile, brain, entries }: Down<'history'>): void {
+  const turns = deps.replyBooks.replyingByBrain[brain]
+  if (!reconcile || !turns) return
+  const told = recordsIn(entries)
+  for (const [turn, { replyTo }] of Object.entries(turns)) {
+    const line = replyTo ? told.findIndex(({ cmid }) => cmid === replyTo) : -1
+    const over = line >= 0 && (told.slice(line).some(isAssistantReply) || isStopped(brain, turn))
+    if (over) onReplyEnd({ type: FRAME.REPLY_END, brain, turn })
+  }
+  syncSendMode()
 }
 
 function onReplyStart({ brain, turn, replyTo }: Down<'reply_start'>): void {

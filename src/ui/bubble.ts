@@ -14,6 +14,7 @@ export {
   mediaGrew,
   onScrollState,
   pinBottomSoon,
+  pinInNextFrame,
   placeScroll,
   type ScrollState,
   scrollBottom,

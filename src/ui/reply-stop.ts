@@ -106,6 +106,12 @@ export function stopReplyNow(): boolean {
   return true
 }
 
+/** The next person's turns are counted anew, and none of them was stopped. */
+export function resetReplyStop(): void {
+  stopped = []
+  syncSendMode()
+}
+
 /** Asked before every frame's handler: false for the words and sounds of a stopped turn. */
 export function admitReplyFrame(
   frame: { type: DownName; brain?: unknown; turn?: unknown },
@@ -121,7 +127,7 @@ export function admitReplyFrame(
   return !(STOPPED_TURN_FRAMES.has(frame.type) && isStopped(thread, turn))
 }
 
-function isStopped(thread: ThreadId, turn: TurnId): boolean {
+export function isStopped(thread: ThreadId, turn: TurnId): boolean {
   return stopped.some((it) => it.root === rootOf(turn) && sameThread(it.thread, thread))
 }
 

@@ -12,7 +12,8 @@ import { watchIdentity } from '@/util/identity'
 import { FRAME } from '@/wire/frames'
 import type { QuoteRef, ThreadId, Up } from '@/wire/types'
 import { wsSendForCurrentIdentity } from '../account'
-import { activeBrain, pushHist, uplinkBrain } from '../thread'
+import { chatHidden } from '../chat-shown'
+import { activeBrain, pickThreadLocal, pushHist, uplinkBrain } from '../thread'
 import { newClientMessageId, watchTextAck } from '../voice-send'
 
 export interface LineDeps {
@@ -82,6 +83,8 @@ function keep(line: Line, frame: Up<'text'>, parked: boolean): void {
   const { cmid, brain, text, quote } = line
   deps.SFX.sendText()
   if (quote) clearQuote()
+  // The composer also stands under the list, where a line would seem to vanish.
+  if (chatHidden()) pickThreadLocal(brain)
   deps.MF.track(cmid, sameThread(brain, activeBrain) ? draw(line, parked) : undefined, brain, text)
 
   const entry: HistEntry = { r: 'me', kind: 'text', ...line, ...(parked && { wait: 1 }) }

@@ -1,0 +1,275 @@
+/** Saying something and getting an answer, and all that can be done while the answer is on its way. */
+
+import { type Cloud, type Device, expect, test } from './support/journey'
+
+const TURN_MS = 60_000
+/** A turn, and the breath that the service takes before the next. */
+const NEXT_TURN_MS = TURN_MS + 1000
+
+const sendKey = ({ page }: Device) => page.locator('#send').getAttribute('aria-label')
+const fateOf = (device: Device, line: string) => device.bubble(line).locator('.mf-say, .qmark').allTextContents()
+const press = (device: Device, line: string, name: string) => device.bubble(line).getByRole('button', { name }).click()
+
+/** "wait" keeps its thread busy until the test lets time pass; every other line is answered at once. */
+function echo(cloud: Cloud): void {
+  cloud.script(async (turn) => {
+    if (turn.text !== 'wait') return turn.say(`re: ${turn.text}`)
+    turn.say('Working.', { interim: 1 })
+    await turn.pause(TURN_MS)
+    turn.say(['Done.', ...(await turn.linesMeanwhile())].join(' + '))
+  })
+}
+
+async function busyThread(cloud: Cloud, device: Device, thread = 'assistant'): Promise<void> {
+  echo(cloud)
+  await device.open(thread)
+  await device.say('wait')
+  await device.bubble('Working.').waitFor()
+}
+
+async function queue(device: Device, line: string): Promise<void> {
+  await device.say(line)
+  await device.bubble(line).locator('.msgfate.queued').waitFor()
+}
+
+async function clearConversation({ page }: Device): Promise<void> {
+  await page.locator('#newsession').click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'New topic' }).click()
+}
+
+test('a line is there by the next frame, and its answer comes piece by piece and is read out', async ({
+  cloud,
+  phone,
+}) => {
+  cloud.script((turn) => {
+    turn.say('First **this**.')
+    turn.say('Then <b>that</b>.')
+  })
+  await phone.open('assistant')
+  await phone.composer.fill('  **hello**  ')
+  const byNextFrame = await phone.composer.evaluate(async (field: HTMLTextAreaElement) => {
+    field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }))
+    await new Promise(requestAnimationFrame)
+    return [document.querySelector('#log .bubble.me')?.textContent, field.value]
+  })
+  expect(byNextFrame).toEqual(['**hello**', ''])
+
+  await cloud.until('history', (frame) => frame.reconcile === true)
+  await expect.poll(phone.bubbles).toEqual(['**hello**', 'First this.', 'Then <b>that</b>.'])
+  const heard = await phone.page.locator('#announcer > *').allTextContents()
+  expect(heard.map((words) => words.trim())).toEqual(['First this.', 'Then <b>that</b>.'])
+  await expect.poll(phone.status).toBe('')
+})
+
+test("Enter ends an input method's word and Shift+Enter a line; neither sends", async ({ cloud, desktop }) => {
+  await desktop.open('assistant')
+  await desktop.composer.focus()
+  const cdp = await desktop.context.newCDPSession(desktop.page)
+  await cdp.send('Input.imeSetComposition', { text: 'nihao', selectionStart: 5, selectionEnd: 5 })
+  await cdp.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Enter', windowsVirtualKeyCode: 229 })
+  await cdp.send('Input.insertText', { text: '你好' })
+  await desktop.page.keyboard.press('Shift+Enter')
+  await desktop.page.keyboard.type('there')
+  await desktop.page.keyboard.press('Enter')
+  expect(await cloud.until('text')).toMatchObject({ text: '你好\nthere', brain: 'assistant' })
+})
+
+test('a line sent from the home screen opens the chat that it went to', async ({ cloud, phone }) => {
+  echo(cloud)
+  await phone.backToList()
+  await phone.say('hello')
+  await phone.bubble('re: hello').waitFor()
+  expect(await phone.bubbles()).toEqual(['hello', 're: hello'])
+})
+
+test('stop keeps what was said, drops what comes late and lets the queue go', async ({ cloud, phone }) => {
+  await busyThread(cloud, phone)
+  await queue(phone, 'next')
+  cloud.faults.late()
+  await phone.page.getByRole('button', { name: 'Stop' }).click()
+  await expect.poll(() => sendKey(phone)).toBe('Send')
+
+  await phone.say('again')
+  await expect.poll(phone.bubbles).toEqual(['wait', 'Working.', 'next', 'again', 're: again'])
+  expect(await fateOf(phone, 'next')).toEqual([])
+})
+
+test('after a restart of the service, a reply under a stopped turn number is heard', async ({ cloud, phone }) => {
+  await busyThread(cloud, phone)
+  await phone.page.getByRole('button', { name: 'Stop' }).click()
+  const stopped = await cloud.until('reply_end')
+  await cloud.until('ready')
+  cloud.faults.restart()
+  await cloud.until('ready')
+
+  await phone.say('wait')
+  await expect.poll(() => phone.bubble('Working.').count()).toBe(2)
+  expect(cloud.journal.frames('reply_start').at(-1)?.turn).toBe(stopped.turn)
+})
+
+test('queued lines are edited, recalled and put first, and a draft survives it', async ({ cloud, phone }) => {
+  await busyThread(cloud, phone)
+  for (const line of ['alpha', 'beta', 'gamma']) await queue(phone, line)
+  expect(await phone.status()).toContain('3 of yours waiting in line')
+
+  await phone.composer.fill('a draft')
+  await press(phone, 'alpha', 'Edit')
+  expect(await phone.composer.inputValue()).toBe('alpha')
+  await phone.say('omega')
+  await expect.poll(() => fateOf(phone, 'omega')).toEqual(['Edited', expect.stringContaining('Queued')])
+  expect(await phone.composer.inputValue()).toBe('a draft')
+
+  await press(phone, 'beta', 'Recall')
+  await expect.poll(() => fateOf(phone, 'beta')).toEqual(['Recalled'])
+  await press(phone, 'gamma', 'Send now')
+  await expect.poll(phone.toast).toContain('first in line')
+
+  await cloud.skip(NEXT_TURN_MS)
+  await expect
+    .poll(phone.bubbles)
+    .toEqual(['wait', 'Working.', 'omega', 'beta', 'gamma', 'Done.', 're: gamma', 're: omega'])
+  expect(await phone.page.locator('.msgfate').count()).toBe(0)
+})
+
+test('an edit that is refused, or lost with the line, comes back before what was typed since', async ({
+  cloud,
+  device,
+}) => {
+  const phone = await device({ fakeClock: true })
+  await busyThread(cloud, phone)
+  await queue(phone, 'alpha')
+  cloud.faults.lose('queue_edit', 2)
+
+  await press(phone, 'alpha', 'Edit')
+  await phone.say('omega')
+  await phone.composer.fill('meanwhile')
+  const { cmid } = await cloud.until('turn_queued')
+  cloud.faults.send({ type: 'queue_op_result', op: 'edit', brain: 'assistant', cmid, ok: false, reason: 'handed' })
+  await expect.poll(() => phone.composer.inputValue()).toBe('omega\nmeanwhile')
+  expect(await phone.toast()).toBe('This message is no longer queued')
+
+  await phone.composer.fill('')
+  await press(phone, 'alpha', 'Edit')
+  await phone.say('second try')
+  cloud.faults.drop()
+  await expect.poll(() => fateOf(phone, 'alpha')).toEqual([])
+  await phone.page.clock.fastForward(15_000)
+  await expect.poll(() => phone.composer.inputValue()).toBe('second try')
+})
+
+test('a line that a working agent takes in shows no mark and gets the one answer', async ({ cloud, phone }) => {
+  await busyThread(cloud, phone, 'agent:atlas')
+  await phone.say('and this')
+  await phone.page.locator('.bubble[data-mf-st=handed]').waitFor()
+  expect(await fateOf(phone, 'and this')).toEqual([])
+  await cloud.skip(NEXT_TURN_MS)
+  await expect.poll(phone.bubbles).toEqual(['wait', 'Working.', 'and this', 'Done. + and this'])
+})
+
+test('lines that the assistant answered in one reply say so', async ({ cloud, phone }) => {
+  await busyThread(cloud, phone)
+  await queue(phone, 'and this')
+  const { cmid } = await cloud.until('turn_queued')
+  const { turn } = await cloud.until('reply_start')
+  cloud.faults.send({ type: 'turn_merged_into_running', brain: 'assistant', n: 1, at: 0, cmid, stage: 'read' })
+  cloud.faults.send({ type: 'reply_end', brain: 'assistant', turn })
+  await expect.poll(() => phone.page.locator('.msgfate.merged').count()).toBe(2)
+})
+
+test('nothing overtakes a line that still waits for the new connection', async ({ cloud, phone }) => {
+  echo(cloud)
+  await phone.open('assistant')
+  await cloud.until('ready')
+  await phone.setOffline(true)
+  await phone.page.locator('#condot:not(.connected)').waitFor()
+  await phone.say('one')
+  const release = cloud.faults.hold('history')
+  await phone.setOffline(false)
+  await cloud.until('ready')
+  await phone.say('two')
+  expect(await phone.page.locator('.sendwait').count()).toBe(2)
+
+  release()
+  await expect.poll(() => cloud.texts('assistant')).toContain('re: two')
+  expect(cloud.journal.frames('text').map(({ text }) => text)).toEqual(['one', 'two'])
+  expect(await phone.page.locator('.sendwait').count()).toBe(0)
+})
+
+test('a reply whose end is lost does not go on replying', async ({ cloud, phone }) => {
+  await busyThread(cloud, phone)
+  cloud.faults.lose('reply_end')
+  expect(await sendKey(phone)).toBe('Stop')
+  await cloud.skip(NEXT_TURN_MS)
+  await expect.poll(async () => [await sendKey(phone), await phone.status()]).toEqual(['Send', ''])
+})
+
+test('a clear waits for its receipt, and the next conversation stays on both devices', async ({
+  cloud,
+  phone,
+  desktop,
+}) => {
+  echo(cloud)
+  cloud.say('assistant', 'Old words.')
+  for (const device of [phone, desktop]) {
+    await device.open('assistant')
+    await device.bubble('Old words.').waitFor()
+  }
+  const release = cloud.faults.hold('new_session')
+  await clearConversation(phone)
+  await phone.say('new')
+  expect([await phone.bubbles(), await phone.composer.inputValue()]).toEqual([['Old words.'], 'new'])
+
+  release()
+  await expect.poll(phone.toast).toContain('New topic started')
+  for (const device of [phone, desktop]) await expect.poll(device.bubbles).toEqual([])
+  await phone.composer.press('Enter')
+  await cloud.until('reply_end')
+  for (const device of [phone, desktop]) await expect.poll(device.bubbles).toEqual(['new', 're: new'])
+})
+
+test('a clear that the service never hears is tried three times and deletes nothing', async ({ cloud, device }) => {
+  cloud.say('assistant', 'Old words.')
+  const phone = await device({ fakeClock: true, path: null })
+  const tries: string[] = []
+  phone.page.on('websocket', (socket) =>
+    socket.on('framesent', ({ payload }) => payload.includes('new_session') && tries.push(String(payload))),
+  )
+  await phone.visit()
+  await phone.connected()
+  await phone.open('assistant')
+  cloud.faults.lose('new_session', 3)
+  await clearConversation(phone)
+  await phone.page.clock.runFor(13_500)
+  expect(await phone.page.locator('#status-error').textContent()).toContain('Not connected yet')
+  expect([tries.length, new Set(tries).size, await phone.bubbles()]).toEqual([3, 1, ['Old words.']])
+})
+
+test('a reply elsewhere leaves a dot that outlasts a reload, until the thread is opened', async ({ cloud, phone }) => {
+  await busyThread(cloud, phone, 'agent:nova')
+  await phone.open('assistant')
+  await cloud.skip(NEXT_TURN_MS)
+  await expect.poll(phone.toast).toMatch(/Nova.* replied/)
+  expect(await phone.bubbles()).toEqual([])
+
+  await phone.reload()
+  await phone.connected()
+  await phone.backToList()
+  const dot = phone.row('agent:nova').getByLabel('New reply')
+  await expect.poll(() => dot.count()).toBe(1)
+  await phone.open('agent:nova')
+  await phone.backToList()
+  await expect.poll(() => dot.count()).toBe(0)
+})
+
+test('a spoken reply leaves its words and a file its name, once each', async ({ cloud, phone }) => {
+  await phone.open('assistant')
+  const file = { url: '/relay-files/1/plan.pdf', name: 'plan.pdf', mime: 'application/pdf' }
+  cloud.faults.send({ type: 'voice_end', brain: 'assistant', turn: 1, text: 'Here it is.', rid: 'r1' })
+  cloud.faults.send({ type: 'file', brain: 'assistant', ...file })
+  await expect.poll(phone.bubbles).toEqual(['Here it is.', '📕 plan.pdf'])
+
+  cloud.say('assistant', { kind: 'voice', text: 'Here it is.', urls: ['/voice/1.wav'], rid: 'r1' })
+  cloud.say('assistant', { kind: 'file', ...file })
+  cloud.say('assistant', 'That is all.')
+  await expect.poll(phone.bubbles).toEqual(['Here it is.', '📕 plan.pdf', 'That is all.'])
+})
