@@ -85,6 +85,18 @@ test("a refused token (1008) gives way to the same person's newer one from anoth
   await expectSettled(cloud, phone, ['hello', 'still me'])
 })
 
+test('a refused token (1008) leaves alone what another person has stored meanwhile', async ({ cloud, phone }) => {
+  await begin(cloud, phone)
+  const theirs = JSON.stringify({ mode: 'cloud', token: cloud.token(cloud.account()) })
+  await phone.page.evaluate((theirs) => localStorage.setItem('ew_backend', theirs), theirs)
+  const reloaded = phone.page.waitForEvent('load')
+  cloud.faults.close(1008, 'auth')
+
+  await reloaded
+  expect(await phone.stored('ew_backend')).toBe(theirs)
+  expect(await phone.page.evaluate(() => document.body.textContent)).not.toContain('re: hello')
+})
+
 test('a half-open line is found out by the line that gets no answer', async ({ cloud, device }) => {
   const phone = await device({ fakeClock: true })
   await begin(cloud, phone)

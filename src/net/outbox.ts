@@ -192,6 +192,7 @@ function setState(cmid: string, state: OutboxEntry['state']): void {
 
 /** Whether the entry will go out by itself. One that never can must not hold up the rest. */
 function isWaiting(entry: OutboxEntry): boolean {
+  if (entry.unreadable) return false
   if (snapshotTaken()) return entry.state === 'unsent' && box.isOwners(entry) && entry.kind in box.kinds
   return entry.state === 'unsent' || (entry.state === 'sent' && dedupe && !isOnThisLine(entry))
 }

@@ -92,9 +92,9 @@ export function adoptOwner(uid: string): void {
 }
 
 /** Gives the recordings that a reload left behind their sound and their bubble again. */
-export function restoreRecordings(restore: NonNullable<KindHandlers['restore']>): Promise<unknown> {
+export async function restoreRecordings(restore: NonNullable<KindHandlers['restore']>): Promise<void> {
   const bare = [...entries.values()].filter(({ kind, h }) => kind === 'voice' && !h)
-  return withRecordings(async (room) => {
+  await withRecordings(async (room) => {
     for (const entry of bare) {
       const pcm = await room.getRecording(entry.cmid)
       if (!entries.has(entry.cmid)) continue
@@ -103,6 +103,7 @@ export function restoreRecordings(restore: NonNullable<KindHandlers['restore']>)
     }
     save()
   })
+  for (const entry of bare) entry.unreadable = !entry.pcm
 }
 
 function storeRecording(entry: OutboxEntry): void {

@@ -37,6 +37,8 @@ export interface OutboxEntry extends StoredEntry {
   h?: object
   /** The recording is in the database. */
   stored?: boolean
+  /** The database failed to give it back; the next page may have more luck. */
+  unreadable?: boolean
 }
 
 export type NewInput = Pick<OutboxEntry, 'cmid' | 'kind'> &

@@ -27,7 +27,7 @@ export function takeFromShelf(): { owner: string; entries: OutboxEntry[] } {
 export function putOnShelf(owner: string, person: string, entries: OutboxEntry[]): void {
   const held = idsOf(entries)
   const others = read().entries.filter(({ cmid, uid }) => uid === person && !ours.has(cmid) && !held.has(cmid))
-  const all = [...others, ...entries.map(({ sentConn, pcm, h, stored, ...lasting }) => lasting)]
+  const all = [...others, ...entries.map(({ sentConn, pcm, h, stored, unreadable, ...lasting }) => lasting)]
   if (all.length === 0) local.remove(OUTBOX_KEY)
   else if (!local.setJson(OUTBOX_KEY, { owner, entries: all })) return
   ours = held
