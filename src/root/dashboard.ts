@@ -21,7 +21,7 @@ import { clearTable } from '@/util/table'
 import type { Dashboard, ThreadId } from '@/wire/types'
 import { fileAccountFigures, fileAgentRow } from './dashboard/caches'
 import { renderLocalAgent } from './dashboard/pairing'
-import { updateBrainModel, updateBrainName } from './header'
+import { updateBrainName } from './header'
 import { reopenLastThread } from './open-thread'
 import { topBarBrainKey } from './roster'
 import {
@@ -116,12 +116,12 @@ function takeRoster(dash: Dashboard): void {
   const reported = asText(dash.activeAssistant) || asText(dash.activeBrain)
   if (activeBrain !== 'assistant' && !sameThread(reported, activeBrain)) switchToBrain(reported)
   reopenLastThread()
-  updateBrainName()
 }
 
+/** The header is drawn here, once, when the roster and the models are in. */
 function fillAgentCaches(dash: Dashboard): void {
   for (const row of agentRowsOf(dash)) fileAgentRow(row)
-  updateBrainModel()
+  updateBrainName()
 }
 
 function followAssistantDepth({ assistantEffort }: Dashboard): void {
