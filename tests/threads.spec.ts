@@ -45,7 +45,8 @@ async function choose(device: Device, text: string, action: string): Promise<voi
 
 async function search({ page }: Device, words: string): Promise<void> {
   await page.getByRole('button', { name: 'Search this chat' }).click()
-  await page.getByRole('searchbox').fill(words)
+  await page.locator('.hsearch input:focus').waitFor()
+  await page.keyboard.type(words)
 }
 
 test('two devices of one account read the same, also when one was away', async ({ cloud, phone, desktop }) => {

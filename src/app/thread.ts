@@ -3,10 +3,19 @@
 import { local } from '@/net/storage'
 import { initHistTools } from '@/ui/hist-tools'
 import { threadTitle } from '@/util/brain-name'
+import { onAccountChange } from './account'
 import { onChatShown } from './chat-shown'
 import { onLangChange } from './on-lang'
 import { setDeps, type ThreadDeps } from './thread/deps'
-import { _net, currentThreadEntries, paintOwed, renderThread, renderThreadAt, renderThreadKeep } from './thread/draw'
+import {
+  _net,
+  currentThreadEntries,
+  followLanguage,
+  followLogin,
+  paintOwed,
+  renderThreadAt,
+  renderThreadKeep,
+} from './thread/draw'
 import { activeBrain, dropDeleted, HS, hist, histLineOf, loadHist, persister } from './thread/store'
 
 export { _net, dropDupNarrationDom, renderThread, restoreHist, setThreadSig } from './thread/draw'
@@ -36,7 +45,8 @@ export function initThread(deps: ThreadDeps): void {
   setDeps(deps)
   loadHist()
   onChatShown(paintOwed)
-  onLangChange(renderThread)
+  onLangChange(followLanguage)
+  onAccountChange(followLogin)
   initHistTools({
     ...deps.tools,
     sync: HS,

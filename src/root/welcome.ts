@@ -18,7 +18,8 @@ export function wireWelcome(): void {
   }
 
   const log = byId('log')
-  const updateWelcome = () => document.body.classList.toggle('haschat', log.firstElementChild !== null)
+  // The paging row stands in an empty thread too.
+  const updateWelcome = () => document.body.classList.toggle('haschat', !!log.querySelector(':scope > :not(.histrow)'))
   new MutationObserver(updateWelcome).observe(log, { childList: true })
   updateWelcome()
 

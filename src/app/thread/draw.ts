@@ -22,6 +22,7 @@ import { inNativeShell } from '@/util/native-shell'
 import { makeScreenNet } from '@/util/screen-net'
 import { threadSig } from '@/util/thread-sig'
 import { dupNarrationDrop } from '@/viewcore/narration-dup'
+import { loginStands } from '../account'
 import { chatHidden } from '../chat-shown'
 import { markOrphanedLines } from '../voice-send'
 import { deps } from './deps'
@@ -45,10 +46,12 @@ let drawnSig: string | null = null
 let drawnThread = ''
 let paintIsOwed = false
 let opening = true
+/** Whether somebody was signed in at the last look; unknown until the start has settled whose history this is. */
+let drawnForSomebody: boolean | undefined
 
-/** The signature and the drawing both go by this one list. */
+/** The signature and the drawing both go by this one list. While nobody is signed in it is nobody's to see. */
 export function currentThreadEntries(): HistEntry[] {
-  return lineView(HS, hist, activeBrain)
+  return loginStands() ? lineView(HS, hist, activeBrain) : []
 }
 
 /** `arriving`: entries that make their entrance when they stand at the very end. */
@@ -75,12 +78,25 @@ export function renderThreadAt(from: number, place: () => void): void {
 
 /** The first drawing after the start, from what the device remembered. */
 export function restoreHist(): void {
+  drawnForSomebody = loginStands()
   markOrphanedLines()
   const all = currentThreadEntries()
   if (all.length === 0 || (drawnSig !== null && logEl.firstChild)) return
   drawAtBottom(all)
   logEl.append(h('div', { class: 'histsep' }, t('hist.sep_above')))
   drawnSig = null
+}
+
+export function followLanguage(): void {
+  if (drawnForSomebody) renderThread()
+}
+
+export function followLogin(): void {
+  if (drawnForSomebody === undefined || drawnForSomebody === loginStands()) return
+  drawnForSomebody = loginStands()
+  drawnSig = null
+  openAtBottom()
+  renderThread()
 }
 
 /** The next drawing goes to the end of the thread, wherever the reader was. */
@@ -131,7 +147,8 @@ function draw(all: HistEntry[], from: number, arriving: readonly HistEntry[] = [
   const kind = akindOf(activeBrain)
   // Time stamps and marks are worded in the language, and by the day, of their drawing.
   const wording = `${getCurLang()} ${new Date().getDate()}`
-  const items = entries.map((entry) => ({ entry, sig: threadSig(activeBrain, wording, [entry]) }))
+  // Whether the cloud has our acknowledgement does not show, and it changes for every reply.
+  const items = entries.map((entry) => ({ entry, sig: threadSig(activeBrain, wording, [{ ...entry, delivered: 1 }]) }))
   const sig = [activeBrain, kind, wording, from, ...items.map((item) => item.sig)].join()
   const changed = sig !== drawnSig
 

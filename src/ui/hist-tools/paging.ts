@@ -59,10 +59,11 @@ export function notePinned(): void {
 /** Puts the top row and the gap rows into a log that is drawn from index `from`. */
 export function decorate(from: number): void {
   const top = tools.sync.top(tools.line())
-  const state = from === 0 ? topState(top) : undefined
   const first = logEl.querySelector(':scope > :not(.threadkind, .histrow)')
-  showRows([...(state ? [{ key: 'top', state, before: first, tap: tapForOlder }] : []), ...gapRows(top, first)])
-  if (from === 0 && !state) lookLater()
+  const state = topState(top)
+  const topRow = { key: 'top', state, before: first, tap: tapForOlder }
+  showRows([...(from === 0 ? [topRow] : []), ...gapRows(top, first)])
+  if (from === 0 && state === 'blank' && !top.done) lookLater()
 }
 
 /** The empty `bk` means every thread. Changes of one task make one redraw. */
@@ -118,11 +119,12 @@ function tapForOlder(): void {
 }
 
 /** A failure is never shown as the end of the history. */
-function topState({ loading, err, needTap, done }: TopState): RowState | undefined {
+function topState({ loading, err, needTap, done }: TopState): RowState {
   if (loading) return 'loading'
   if (err) return 'retry'
   if (needTap) return 'more'
-  return done ? 'done' : undefined
+  // An empty thread has its welcome, and nothing that could be earlier.
+  return done && firstDrawn() ? 'done' : 'blank'
 }
 
 /** A gap says "Loading…" only while it is; otherwise it can be tapped. */

@@ -4,7 +4,8 @@ import { t } from '@/i18n'
 import { logEl } from '../bubble'
 import { h, setAttr, setText } from '../dom'
 
-export type RowState = keyof typeof WORDS
+/** A blank row holds the place, so that nothing moves when there is something to say. */
+export type RowState = keyof typeof WORDS | 'blank'
 
 export interface Row {
   /** The same for as long as it is the same row. */
@@ -35,7 +36,7 @@ function paint(el: HTMLElement, { state, before, tap }: Row): HTMLElement {
   setAttr(el, 'class', `histrow ${state}`)
   setAttr(el, 'role', tappable ? 'button' : 'status')
   setAttr(el, 'tabindex', tappable ? '0' : '-1')
-  setText(el, t(WORDS[state]))
+  setText(el, state === 'blank' ? '' : t(WORDS[state]))
   el.onclick = tappable ? tap : null
   if (!el.isConnected || el.nextElementSibling !== before) logEl.insertBefore(el, before)
   return el

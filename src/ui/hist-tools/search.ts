@@ -32,7 +32,9 @@ export function openSearch(): Sheet {
     autocomplete: 'off',
     autofocus: true,
     oninput: () => searchIn(field.value.trim() ? SEARCH_DEBOUNCE_MS : 0),
-    onkeydown: (event) => isEnter(event) && searchIn(0),
+    onkeydown(event) {
+      if (isEnter(event)) searchIn(0)
+    },
   })
   const close = h(
     'button',
