@@ -4,7 +4,6 @@ import { availableLangs, LANG_NAMES, type Lang, pickLang, t } from '@/i18n'
 import { createSignature } from '@/util/signature'
 import { h } from './dom'
 import { icon } from './icon'
-import type { IconName } from './icon-names'
 
 export interface LangPicker<Code extends string> {
   value: string
@@ -28,15 +27,14 @@ export function renderLangSlot(slot: HTMLElement, display: LangPicker<Lang>, spe
   const focused = slot.contains(document.activeElement) ? document.activeElement : null
   const focusedPicker = focused?.closest('.langpicker')?.id
   slot.replaceChildren(
-    picker('langDisplay', 'globe', displayName, availableLangs(), display),
-    picker('langSpeech', 'mic', speechName, [AUTO, ...availableLangs()], speech),
+    picker('langDisplay', displayName, availableLangs(), display),
+    picker('langSpeech', speechName, [AUTO, ...availableLangs()], speech),
   )
   if (focusedPicker) slot.querySelector<HTMLElement>(`#${focusedPicker} .slot`)?.focus({ preventScroll: true })
 }
 
 function picker<Code extends string>(
   id: string,
-  symbol: IconName,
   name: string,
   codes: Code[],
   { value, open, toggle, choose }: LangPicker<Code>,
@@ -44,7 +42,6 @@ function picker<Code extends string>(
   const row = h(
     'button',
     { class: 'slot setpg-row', 'aria-expanded': String(open), onclick: toggle },
-    icon(symbol),
     h('span', { class: 'metab-rt' }, name),
     h('span', { class: 'setpg-val' }, label(value)),
     h('span', { class: 'metab-chev' }, icon('chevron-down')),

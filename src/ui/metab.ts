@@ -1,19 +1,25 @@
 /** The "Me" tab's door. The settings page behind it is fetched while the browser is idle, and built when first shown. */
 
 import { t } from '@/i18n'
+import { attemptAsync } from '@/util/attempt'
 import { h } from './dom'
 import type { SettingsDeps, SettingsPage } from './settings-page'
 import { currentTab } from './tabnav'
+
+interface MeTabDeps extends SettingsDeps {
+  /** The account switcher is a room of its own, which the page needs as soon as it shows. */
+  prefetchSwitcher(): Promise<unknown>
+}
 
 /** Stands in for "when idle" where the browser cannot say, and bounds the wait where it can. */
 const PREFETCH_MS = 2000
 
 let pane: HTMLElement
-let deps: SettingsDeps
+let deps: MeTabDeps
 let room: Promise<typeof import('./settings-page')> | undefined
 let page: SettingsPage | undefined
 
-export function initMeTab(paneEl: HTMLElement, record: SettingsDeps): void {
+export function initMeTab(paneEl: HTMLElement, record: MeTabDeps): void {
   pane = paneEl
   deps = record
   new MutationObserver(() => void showSettings()).observe(document.body, { attributeFilter: ['data-tab'] })
@@ -27,7 +33,9 @@ export function syncMeTab(): void {
 }
 
 function prefetch(): void {
-  if (navigator.onLine) void fetchRoom()
+  if (!navigator.onLine) return
+  void fetchRoom()
+  void attemptAsync('metab', deps.prefetchSwitcher)
 }
 
 async function showSettings(): Promise<void> {
@@ -40,11 +48,7 @@ async function showSettings(): Promise<void> {
 
 async function fetchRoom() {
   room ??= import('./settings-page')
-  try {
-    return await room
-  } catch (error) {
-    console.warn('[metab]', error)
-    room = undefined
-    return undefined
-  }
+  const fetched = await attemptAsync('metab', () => room)
+  if (!fetched) room = undefined
+  return fetched
 }

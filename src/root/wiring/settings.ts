@@ -9,6 +9,7 @@ import {
   onLogoutClick,
   openLoginGate,
   openVerifyGate,
+  prefetchSwitcher,
 } from '@/app/account'
 import { renderMasterBrain } from '@/app/lang'
 import { onDash } from '@/app/on-dash'
@@ -17,14 +18,15 @@ import { byId } from '@/ui/dom'
 import { initMeTab, syncMeTab } from '@/ui/metab'
 import { openMyComputers } from '@/ui/my-computers'
 import { showConsent } from '../consent'
-import { root } from '../state'
+import { getComputers } from '../roster'
 
 export function wireSettings(): void {
   initMeTab(byId('tabpane-me'), {
     getAccount: () => (isLoggedIn() ? ACCT : null),
-    getComputerCount: () => root.dash.computers?.length ?? 0,
+    getComputerCount: () => getComputers().length,
     renderLangSlot: renderMasterBrain,
     accountSwitcher,
+    prefetchSwitcher,
     openLoginGate,
     openVerifyGate,
     openMyComputers,
