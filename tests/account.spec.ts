@@ -233,9 +233,11 @@ async function confirmDeletion(device: Device): Promise<void> {
 
 test('a deletion waits out a handover, says that it is done, and forgets the account', async ({ phone, cloud }) => {
   await expect.poll(() => phone.stored('ew_accounts_v1')).toContain(ME)
-  cloud.faults.http('/auth/delete', { status: 503, body: { ok: false, reason: 'handover' }, times: 1 })
+  const body = { ok: false, reason: 'handover' }
+  const answer = cloud.faults.http('/auth/delete', { status: 503, body, hang: true })
   await confirmDeletion(phone)
   await confirmDeletion(phone)
+  answer()
   await phone.page.locator('#authEmail').waitFor()
   await expect.poll(() => gateSays(phone)).toBe('Account deleted')
   expect([requestsTo(cloud, '/auth/delete'), await phone.stored('ew_accounts_v1')]).toEqual([2, null])

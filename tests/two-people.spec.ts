@@ -80,7 +80,10 @@ test('a refused token wipes at once, and its row asks for the password', async (
   const secrets = await liveAsAnn(phone, cloud)
   cloud.faults.close(1008, 'auth')
   await rowOf(phone, ANN).getByText('Password needed').click()
-  expect([await gateSays(phone), await phone.page.inputValue('#authEmail')]).toEqual([`Enter the password for ${ANN}`, ANN])
+  expect([await gateSays(phone), await phone.page.inputValue('#authEmail')]).toEqual([
+    `Enter the password for ${ANN}`,
+    ANN,
+  ])
   await phone.page.click('#authAddBack')
   await rowOf(phone, ANN).getByText('Forget').click()
   await submitGate(phone, BOB)
@@ -148,6 +151,22 @@ test('a sign-in on the standalone page never draws the last person’s chats', a
   })
   await signInOnOwnPage(phone, BOB)
   await expectOnlyBob(phone, cloud, secrets, [REMEMBERED])
+})
+
+test('while nobody is known to be signed in nothing is drawn, and it comes once the service has said who', async ({
+  phone,
+  cloud,
+}) => {
+  await liveAsAnn(phone, cloud)
+  await phone.page.evaluate(() => localStorage.removeItem('ew_acct'))
+  const answer = cloud.faults.http('/auth/me', { hang: true })
+  await phone.visit('/?b=assistant')
+  await phone.page.locator('#authgate .authview.on').waitFor()
+  await phone.connected()
+  expect(await phone.bubbles()).toEqual([])
+  answer()
+  await phone.bubble('secret answer').waitFor()
+  expect(await wipeRecord(phone)).toBeUndefined()
 })
 
 test('without remember-me a reload keeps the session, and a cold start keeps nothing', async ({ device, cloud }) => {

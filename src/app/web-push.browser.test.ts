@@ -13,6 +13,14 @@ import {
 } from './web-push'
 import { subscribePush } from './web-push/subscribe'
 
+interface PushState {
+  current: object | null
+  hidesKeys: boolean
+  /** Subscribing waits for this. */
+  gate: Promise<void>
+  shown: number
+}
+
 const KEY = 'BAECAw'
 const NEW_KEY = 'BP_-AA'
 const MEMO = 'ew_push_subkey'
@@ -24,7 +32,7 @@ let toastBox: HTMLElement
 /** Headless Chromium refuses real subscriptions. */
 function standInRegistration() {
   let made = 0
-  const state = { current: null as object | null, hidesKeys: false, gate: Promise.resolve(), shown: 1 }
+  const state: PushState = { current: null, hidesKeys: false, gate: Promise.resolve(), shown: 1 }
   const registration = {
     getNotifications: async () => [{ close: () => state.shown-- }],
     pushManager: {
@@ -35,7 +43,9 @@ function standInRegistration() {
           endpoint: `https://push.test/${++made}`,
           options: { applicationServerKey: state.hidesKeys ? null : applicationServerKey.buffer },
           toJSON: () => ({ keys: { p256dh: 'p', auth: 'a' } }),
-          unsubscribe: async () => void (state.current = null),
+          async unsubscribe() {
+            state.current = null
+          },
         }
         return state.current
       },
@@ -47,7 +57,9 @@ function standInRegistration() {
 }
 
 const pushFrames = () =>
-  socket.sent.flatMap(({ type, endpoint }) => (String(type).startsWith('push') ? `${type} ${String(endpoint).at(-1)}` : []))
+  socket.sent.flatMap(({ type, endpoint }) =>
+    String(type).startsWith('push') ? `${type} ${String(endpoint).at(-1)}` : [],
+  )
 
 useFakeLine()
 
@@ -109,20 +121,23 @@ test('an attempt that a boundary overtakes undoes itself, and the next person’
   expect(toastBox.textContent).toBe('')
 })
 
-test.for(['worker', 'push service'])('a %s that never answers holds a sign-out for ten seconds at most', async (who) => {
-  let letThrough = () => {}
-  const never = new Promise<void>((resolve) => (letThrough = resolve))
-  if (who === 'worker') browser.worker.ready = never.then(browser.worker.getRegistration)
-  else browser.gate = never
-  const attempt = subscribePush(KEY, true)
-  await vi.advanceTimersByTimeAsync(0)
-  const ended = vi.fn()
-  void unsubscribePushForIdentityBoundary().then(ended)
-  await vi.advanceTimersByTimeAsync(10_000)
-  expect(ended).toHaveBeenCalled()
-  letThrough()
-  expect([await attempt, browser.current, pushFrames()]).toEqual([false, null, []])
-})
+test.for(['worker', 'push service'])(
+  'a %s that never answers holds a sign-out for ten seconds at most',
+  async (who) => {
+    let letThrough = () => {}
+    const never = new Promise<void>((resolve) => (letThrough = resolve))
+    if (who === 'worker') browser.worker.ready = never.then(browser.worker.getRegistration)
+    else browser.gate = never
+    const attempt = subscribePush(KEY, true)
+    await vi.advanceTimersByTimeAsync(0)
+    const ended = vi.fn()
+    void unsubscribePushForIdentityBoundary().then(ended)
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect(ended).toHaveBeenCalled()
+    letThrough()
+    expect([await attempt, browser.current, pushFrames()]).toEqual([false, null, []])
+  },
+)
 
 test('the question is asked once per device, and never of nobody', async () => {
   const requestPermission = vi.fn(async () => 'denied')

@@ -71,7 +71,7 @@ export function applyStaticText(): void {
   const documentLink = (href: string, key: TextKey) => h('a', { href, target: '_blank', rel: 'noopener' }, tt(key))
   const privacy = documentLink('/privacy.html', 'privacyWord')
   const terms = documentLink(`${SITE}/terms.html`, 'termsWord')
-  document.getElementById('consentText')?.append(...ttWith('consentText', { privacy, terms }))
+  document.getElementById('consentText')?.replaceChildren(...ttWith('consentText', { privacy, terms }))
 }
 
 export function wireForm(): void {

@@ -4,7 +4,6 @@ import {
   captureHashToken,
   enforceDataOwner,
   enforceRememberOnBoot,
-  loginStands,
   restoreAcctHint,
   settleLoginGate,
 } from '@/app/account'
@@ -36,7 +35,7 @@ export async function boot(): Promise<void> {
   enforceDataOwner()
   restoreAcctHint()
 
-  if (loginStands()) restoreHist()
+  restoreHist()
   openDeferredThread()
 
   if (!getBackend()) saveBackend({ mode: 'cloud' })

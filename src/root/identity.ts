@@ -79,8 +79,7 @@ const AUDIO_STUCK_MS = 9000
 
 /** In the order in which they run. The resets of one step share their fate; no step relies on an earlier one's. */
 const STEPS: readonly Step[] = [
-  // A request to delete the account ends with the identity generation itself.
-  /*  1 */ ['claim on local data', releaseLocalData],
+  /*  1 */ ['owner of the local data', releaseLocalData],
   /*  2 */ ['transport', resetTransportIdentity],
   /*  3 */ ['watchdogs and notices', clearAllPending, resetNotifyForIdentity, silenceAnnouncer],
   /*  4 */ ['attachments', clearStaged],
@@ -98,12 +97,7 @@ const STEPS: readonly Step[] = [
   /* 16 */ ['what the log has drawn', () => setThreadSig(null), resetThinkFolds, resetThinkLine],
   /* 17 */ ['caches by thread and agent', emptyCaches],
   /* 18 */ ['pending thread resets', cancelPendingSessionResets],
-  /* 19 */ [
-    'turns and delivery ledger',
-    () => clearTable(state.replyBooks.replyToByTurn),
-    resetReplyStop,
-    () => MF.reset(),
-  ],
+  /* 19 */ ['turns and delivery ledger', forgetTurns],
   /* 20 */ ['stop keys of dispatched tasks'],
   /* 21 */ ['background tasks'],
   /* 22 */ ['activity rings'],
@@ -147,7 +141,7 @@ export function resetLocalHistoryForIdentitySwitch(): void {
 
 /** The service refused the token. Everything is sealed at once; the result says whether the audio then stopped. */
 export function clearReauthIdentityBoundary(): Promise<boolean> {
-  if (reauthCleanup) return reauthCleanup
+  if (reauthCleanup !== null) return reauthCleanup
   if (anotherPersonIsStored()) return yieldToOtherTab()
 
   attempt('reauth', () => dropToken(leaving()))
@@ -199,6 +193,12 @@ function forgetHistory(): void {
   setResetEpochByBrain({})
   local.remove(HKEY)
   local.remove(RESET_EPOCH_KEY)
+}
+
+function forgetTurns(): void {
+  clearTable(state.replyBooks.replyToByTurn)
+  resetReplyStop()
+  MF.reset()
 }
 
 function emptyCaches(): void {

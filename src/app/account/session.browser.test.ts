@@ -77,12 +77,15 @@ test.for([
   expect([backendToken(), ACCT.email]).toEqual([tokenOf('ann'), 'ann@x.org'])
 })
 
-test.for([0, 1, 2, 3, 4, 5, 6, 7, 8])('a sign-out that begins %s ticks into a sign-in has the last word', async (ticks) => {
-  const signingIn = authOnSession(tokenOf('bob'), BOB)
-  for (let tick = 0; tick < ticks; tick++) await Promise.resolve()
-  await Promise.all([doLogout(), signingIn])
-  expect([backendToken(), ACCT.anonymous]).toEqual(['', true])
-})
+test.for([0, 1, 2, 3, 4, 5, 6, 7, 8])(
+  'a sign-out that begins %s ticks into a sign-in has the last word',
+  async (ticks) => {
+    const signingIn = authOnSession(tokenOf('bob'), BOB)
+    for (let tick = 0; tick < ticks; tick++) await Promise.resolve()
+    await Promise.all([doLogout(), signingIn])
+    expect([backendToken(), ACCT.anonymous]).toEqual(['', true])
+  },
+)
 
 test('of two sign-ins the later wins, even when the earlier one’s audio stops last', async () => {
   let stopped = (_: boolean) => {}

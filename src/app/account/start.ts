@@ -5,7 +5,7 @@ import { backendToken } from '@/net/backend'
 import { dropFragment, isSessionAlive, markSessionAlive, takeGoogleMark, tokenInFragment } from '@/net/sign-in-marks'
 import { local } from '@/net/storage'
 import { isAuthGateOpen } from '@/ui/auth-gate'
-import { withRoom } from '@/ui/lazy'
+import { uiConfirm } from '@/ui/confirm'
 import { attemptAsync } from '@/util/attempt'
 import { asRecord, asText } from '@/util/read'
 import { enforceLoginGate } from './login-gate'
@@ -57,7 +57,5 @@ export function settleLoginGate(): void {
 }
 
 function askBeforeAdopting(token: string): void {
-  withRoom(import('@/ui/confirm'), ({ uiConfirm }) =>
-    uiConfirm({ title: t('acct.switch.title'), okLabel: t('auth.btn.login'), onOk: () => void authOnSession(token) }),
-  )
+  uiConfirm({ title: t('acct.switch.title'), okLabel: t('auth.btn.login'), onOk: () => void authOnSession(token) })
 }

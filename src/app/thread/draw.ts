@@ -6,8 +6,18 @@
 import { APPVER } from '@/app-version'
 import { getCurLang, t } from '@/i18n'
 import { getReadyState, wsSendConfirmed } from '@/net/ws'
-import { holdScroll, logEl, pinBottomSoon, pinInNextFrame, placeScroll, scrollBottom, scrollState } from '@/ui/bubble'
+import {
+  holdScroll,
+  logEl,
+  pinBottomSoon,
+  pinInNextFrame,
+  placeScroll,
+  scrollBottom,
+  scrollBottomIfPinned,
+  scrollState,
+} from '@/ui/bubble'
 import { h } from '@/ui/dom'
+import { inNextFrame } from '@/ui/frame'
 import { captureAnchor, decorate, lastWindow, notePinned, restoreAnchor, windowFrom } from '@/ui/hist-tools'
 import { icon } from '@/ui/icon'
 import { emptyLog, patchLog } from '@/ui/log-patch'
@@ -46,6 +56,8 @@ let drawnSig: string | null = null
 let drawnThread = ''
 let paintIsOwed = false
 let opening = true
+/** Since the last paint: how often news asked for a redraw. */
+let newsInFrame = 0
 /** Whether somebody was signed in at the last look; unknown until the start has settled whose history this is. */
 let drawnForSomebody: boolean | undefined
 
@@ -61,6 +73,13 @@ export function renderThread(arriving: readonly HistEntry[] = []): void {
   if (opening || all.length === 0) drawAtBottom(all)
   else if (scrollState().up) drawBehindReader(all, arriving)
   else if (draw(all, windowFrom(all), arriving)) pinInNextFrame(false)
+}
+
+/** For history frames, which can come faster than the screen paints: the first is drawn at once, the rest together. */
+export function renderNews(arriving?: readonly HistEntry[]): void {
+  inNextFrame(catchUpWithNews)
+  if (newsInFrame++ === 0) renderThread(arriving)
+  else _net.noteRender()
 }
 
 /** Draws from index `from` on, and keeps what the reader looks at in its place. */
@@ -119,6 +138,16 @@ export function dropDupNarrationDom(text: string): boolean {
   const repeats = dupNarrationDrop(said, text)
   for (const at of repeats) bubbles[at]?.remove()
   return repeats.length > 0
+}
+
+function catchUpWithNews(): (() => void) | undefined {
+  const behind = newsInFrame > 1
+  newsInFrame = 0
+  if (!behind) return undefined
+  return () => {
+    renderThread()
+    scrollBottomIfPinned()
+  }
 }
 
 /** Nothing is drawn behind the list, unless what stands in the log must go. */
