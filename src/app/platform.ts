@@ -36,7 +36,7 @@ export function openPrivacyDoc(path = PRIVACY_PATH): void {
     src: DOCUMENT_PATH.test(path) ? path : PRIVACY_PATH,
     onload: () => adoptDocument(frame),
   })
-  const close = h('button', { class: 'authlink', autofocus: true, onclick: closePrivacyDoc }, t('common.close'))
+  const close = h('button', { class: 'authlink', onclick: closePrivacyDoc }, t('common.close'))
   privacyDocEl = h('div', { id: 'privacydoc', class: 'on-dark', role: 'dialog', 'aria-modal': 'true' }, close, frame)
   document.body.append(privacyDocEl)
   releaseDialog = holdDialog(privacyDocEl, closePrivacyDoc)
