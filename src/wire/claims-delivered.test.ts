@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
+import { cpuMsOf } from '../../tests/support/cpu-time'
 import * as detectors from './claims-delivered'
 
 const MEGABYTE = 1_000_000
-/** Quadratic work on a megabyte takes minutes, so this leaves room for a busy machine. */
+/** Quadratic work on a megabyte takes minutes, so this leaves room for a slow machine. */
 const LIMIT_MS = 4000
 
 const many = (piece: string) => piece.repeat(MEGABYTE / 2 / piece.length)
@@ -29,8 +30,7 @@ test.each([
 ])('every detector gets through a megabyte of %s', { timeout: 30_000 }, (_, build) => {
   const reply = build()
   for (const [name, detect] of Object.entries(detectors)) {
-    const started = performance.now()
-    expect(detect(reply), name).toBe(false)
-    expect(performance.now() - started, name).toBeLessThan(LIMIT_MS)
+    const ms = cpuMsOf(() => expect(detect(reply), name).toBe(false))
+    expect(ms, name).toBeLessThan(LIMIT_MS)
   }
 })

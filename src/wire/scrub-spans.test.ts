@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { cpuMsOf } from '../../tests/support/cpu-time'
 import { MASK_CODE, MASK_KEY, maskSpans, scrubWith, sensitiveSpans } from './scrub-spans'
 
 // Every secret here is made of filler and put together at run time, so that no scanner takes it for a real one.
@@ -38,6 +39,7 @@ test.each([
   `a «${pem('BEGIN', PRIVATE)}\nfake\n${pem('END', `RSA ${PRIVATE}`)} b»`,
   `«${pem('BEGIN', PRIVATE)} ${pem('BEGIN', `EC ${PRIVATE}`)} ${pem('END', PRIVATE)} fake ${pem('END', `EC ${PRIVATE}`)}» b`,
   `${block('PUBLIC KEY')} ${pem('BEGIN', 'CERTIFICATE')} ${x(64)}`,
+  `glpat-«glpat-${x(20)}» glpat-${x(1)}-«glpat-${x(300)}.${digits(9)}» glpat-${x(301)}.${digits(9)}`,
   '验证码是：‹123456›。Verification Code: ‹1234›',
   '验证码是：123456789，密码 123456a',
   'https://host/a?page=2&X-Amz-Signature=«fake»&sig=«fake»#top ?SIG=fake',
@@ -97,11 +99,9 @@ test.each([
   'curl -u ',
   '://a:',
   pem('BEGIN', PRIVATE),
-])('a megabyte of %j passes in under a second', (piece) => {
+])('a megabyte of %j passes in under a second', { timeout: 30_000 }, (piece) => {
   const text = piece.repeat(1_000_000 / piece.length)
-  const started = performance.now()
-  scrubWith(text)
-  expect(performance.now() - started).toBeLessThan(1000)
+  expect(cpuMsOf(() => scrubWith(text))).toBeLessThan(1000)
 })
 
 test('a value of twenty megabytes is masked like any other', { timeout: 30_000 }, () => {

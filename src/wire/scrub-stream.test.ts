@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { cpuMsOf } from '../../tests/support/cpu-time'
 import { MASK_CODE, MASK_KEY, scrubWith } from './scrub-spans'
 import { holdStreamPrefix, isCjkBreak, type StreamOptions, scrubStreamStep, streamBoundary } from './scrub-stream'
 
@@ -100,9 +101,11 @@ test.each([
   expect(scrubStreamStep(raw, emitted, true, options())).toEqual(step)
 })
 
-test.each(['Plain words. ', '没有空格的话', 'token-'])('20,000 characters of %j stream in under a second', (piece) => {
-  const pieces = inPieces(piece.repeat(20_000).slice(0, 20_000), 20)
-  const started = performance.now()
-  stream(pieces)
-  expect(performance.now() - started).toBeLessThan(1000)
-})
+test.each(['Plain words. ', '没有空格的话', 'token-', 'glpat-'])(
+  '20,000 characters of %j stream in under a second',
+  { timeout: 30_000 },
+  (piece) => {
+    const pieces = inPieces(piece.repeat(20_000).slice(0, 20_000), 20)
+    expect(cpuMsOf(() => stream(pieces))).toBeLessThan(1000)
+  },
+)

@@ -29,6 +29,11 @@ const MODEL_PREFIX = anyOf('sk- xai- gsk_ pplx- r8_')
 const CODE_HOST_PREFIX = anyOf('ghp_ github_pat_')
 const CLOUD_PREFIX = anyOf('AKIA AIza')
 
+const PAT_CHECKSUM = /\.[a-z0-9]{9}/
+const PAT = re`glpat-(?:[\w-]{27,300}${PAT_CHECKSUM}|[\w-]{20})`
+/** Read backwards from the end of its run: forwards, each prefix in the run would scan its next 300 characters. */
+const PAT_ENDS_HERE = re`${PAT_CHECKSUM}?${DOTTED_ENDS}(?<=\b(?<secret>${PAT}))`
+
 /** Header, claims and signature; the header's opening {" encodes to eyJ. */
 const WEB_TOKEN_HEADER = /eyJ[\w-]*/
 const WEB_TOKEN = re`${WEB_TOKEN_HEADER}\.[\w-]+\.[\w-]+${DOTTED_ENDS}`
@@ -83,7 +88,7 @@ export const FORMAT_RULES: readonly FormatRule[] = [
   token(re`xox[ps]-(?:\d{10,13}-){3}${ALNUM}{28,34}${HYPHENATED_ENDS}`),
   token(re`xox[ar]-(?:\d-)?${ALNUM}{8,48}${HYPHENATED_ENDS}`),
   // A second code host's personal tokens, in the long form and the short.
-  token(re`glpat-(?:[\w-]{27,300}?\.[a-z0-9]{9}|[\w-]{20})${DOTTED_ENDS}`),
+  key(re`\bglpat-[\w-]*(?:${PAT_ENDS_HERE}|)`),
   // A package registry's and a model hub's tokens.
   token(re`(?:npm_${ALNUM}{36}|hf_${ALNUM}{34})${WORD_ENDS}`),
   // A payment provider's keys and its webhook secret.
