@@ -36,6 +36,13 @@ test('a full frame keeps what is numbered and what the user typed, and drops a r
   expect(phone.sync.older('assistant')).toEqual([entry(1)])
 })
 
+test('a live copy that came after its own history does not stay for good; one of an unnumbered entry does', () => {
+  const live = (text: string): HistEntry => ({ r: 'cc', text, pend: 1, ts: 5 })
+  const phone = device([entry(1), live('1'), live('old')])
+  phone.apply({ entries: [{ r: 'cc', text: 'old', ts: 2 }, entry(1)] })
+  expect(phone.texts()).toEqual(['1', 'old'])
+})
+
 test.for<[string, HistFrame, string[], string[]]>([
   ['a table with a higher epoch', { resetEpochs: { assistant: 4, 'agent:x': 1 } }, [], ['2']],
   ['a table that lacks a known thread', { resetEpochs: { assistant: 3 } }, ['1'], []],

@@ -45,8 +45,9 @@ export function applyHistFrame(sync: HistSync, frame: HistFrame, options: FrameO
   // An empty frame has no power to prune.
   const prunes = tok && !tok.empty
   if (prunes) {
-    const inFrame = (entry: HistEntry) => entries.some((other) => other.r === entry.r && key(other) === key(entry))
-    const { keep } = sync.prune(tok, hist, undefined, inFrame)
+    // A copy that a numbered entry claimed is pending no more. One that is left over beside it would stand twice.
+    const unnumbered = new Set(entries.filter((entry) => !seqOf(entry)).map(key))
+    const { keep } = sync.prune(tok, hist, undefined, (entry) => unnumbered.has(key(entry)))
     if (keep.length < hist.length) {
       dropped = hist.filter((entry) => !seqOf(entry) && !keep.includes(entry))
       hist = keep

@@ -42,6 +42,8 @@ export function mergeHistory(local: HistEntry[], batch: unknown, key: HistKey, s
 
   const byKey = new Map<string, Slot[]>()
   const byRid = new Map<string, Slot[]>()
+  const numbers = new Set(entries.map(seqOf))
+  const rids = new Set(entries.map(({ rid }) => rid && String(rid)))
   local.forEach((entry, at) => void index({ entry, at, claimed: false }))
 
   for (const incoming of entries) {
@@ -56,9 +58,11 @@ export function mergeHistory(local: HistEntry[], batch: unknown, key: HistKey, s
   if (sweep && sweepCopies(local, sweep)) result.changed = true
   return result
 
+  /** Only what this batch could claim is indexed, so that one new line does not cost a key for every old one. */
   function index(slot: Slot): void {
-    enlist(byKey, key(slot.entry), slot)
-    if (slot.entry.rid) enlist(byRid, String(slot.entry.rid), slot)
+    const { entry } = slot
+    if (!seqOf(entry) || numbers.has(seqOf(entry))) enlist(byKey, key(entry), slot)
+    if (entry.rid && rids.has(String(entry.rid))) enlist(byRid, String(entry.rid), slot)
   }
 
   function land(entry: HistEntry): void {

@@ -50,6 +50,14 @@ test('one dispatch counts a full frame once', async () => {
   expect(sync.gen()).toBe(2)
 })
 
+test('the view prefers the copy of the host, and shows unnumbered twins both', () => {
+  const { sync } = connect(10)
+  const twin: HistEntry = { r: 'me', text: 'old', ts: 1 }
+  const own = [{ ...entry(1), delivered: 1 }, twin, { ...twin }, entry(3, 'agent:x'), { ...entry(4), text: ' ' }]
+  sync.adopt(range(1, 2))
+  expect(sync.view(A, own)).toEqual([twin, twin, own[0], entry(2)])
+})
+
 test('paging goes back one page a run, to the end and no further', async () => {
   const { io, sync, base, shown } = connect(160)
   await Promise.all([sync.up(A, { base }), sync.up(A, { base })])

@@ -13,7 +13,7 @@ import { interimLandedOnly, isAssistantReply } from '@/util/hist-merge'
 import { recordsIn } from '@/util/read'
 import type { Down, FrameHandlers, ThreadId } from '@/wire/types'
 import { deps } from './deps'
-import { _net, renderThread, setThreadSig } from './draw'
+import { _net, renderNews, renderThread, setThreadSig } from './draw'
 import { noteNewReply } from './new-reply'
 import { activeBrain, HS, hist, inOpenThread, isReadingBack, saveHist, setHist } from './store'
 import { switchToBrain } from './switch'
@@ -76,7 +76,7 @@ function showNews(landed: HistEntry[], before: ReadonlySet<HistEntry>): void {
   // The same frames bring lines from other devices and mere numbers; only a reply ends the thinking.
   const replies = landed.filter((entry) => inOpenThread(entry) && isAssistantReply(entry))
   if (replies.length > 0) endThinking()
-  renderThread(interimLandedOnly(landed, inOpenThread))
+  renderNews(interimLandedOnly(landed, inOpenThread))
   if (chatOpen()) for (const reply of replies) if (!before.has(reply)) announce(shownText(reply))
 }
 

@@ -121,21 +121,13 @@ export function logout(sync: Sync): void {
 
 /** The entries of one thread to draw, in order. The host's copy wins over the cache: it has the newest marks. */
 export function view(sync: Sync, bk: string, local: readonly HistEntry[]): HistEntry[] {
-  const byStamp = new Map(sync.lines.get(bk)?.older)
-  const unnumbered: HistEntry[] = []
-  for (const entry of local) {
-    if (bkOf(entry.brain) !== bk) continue
-    if (seqOf(entry)) {
-      byStamp.set(idOf(entry), entry)
-    } else {
-      // Two of these may share a stamp, and both are shown.
-      byStamp.delete(idOf(entry))
-      unnumbered.push(entry)
-    }
-  }
-  return [...byStamp.values(), ...unnumbered]
-    .filter((entry) => displayable(entry) && !isDeleted(sync, entry))
-    .sort(compare)
+  const own = local.filter((entry) => bkOf(entry.brain) === bk)
+  const ownUnnumbered = new Set(own.filter((entry) => !seqOf(entry)).map(idOf))
+  const cached = [...(sync.lines.get(bk)?.older.values() ?? [])]
+  const all = [...cached.filter((entry) => seqOf(entry) || !ownUnnumbered.has(idOf(entry))), ...own].sort(compare)
+  // Copies of a numbered entry are neighbours now, the host's last. Unnumbered ones may look alike, and all show.
+  const isLastCopy = (entry: HistEntry, next?: HistEntry) => !next || !seqOf(entry) || compare(entry, next) !== 0
+  return all.filter((entry, at) => isLastCopy(entry, all[at + 1]) && displayable(entry) && !isDeleted(sync, entry))
 }
 
 /** With the account's whole table any difference counts: a fall means that older data came back. */
