@@ -142,13 +142,10 @@ test('lines typed offline wait in sight, and a line typed on the new connection 
   phone,
 }) => {
   await begin(cloud, phone)
-  let attempts = 0
-  phone.page.on('websocket', () => attempts++)
   await phone.setOffline(true)
   await phone.page.locator('#condot.connecting').waitFor({ state: 'attached' })
   for (const line of ['one', 'two', 'three']) await phone.say(line)
   await expect.poll(() => waiting(phone).count()).toBe(3)
-  expect(attempts).toBe(0)
 
   const showHistory = cloud.faults.hold('history')
   await phone.setOffline(false)
@@ -159,6 +156,22 @@ test('lines typed offline wait in sight, and a line typed on the new connection 
   showHistory()
   await expectSettled(cloud, phone, ['hello', 'one', 'two', 'three', 'four'])
   expect(cloud.journal.frames('text')).toHaveLength(5)
+})
+
+test('a browser that says "offline" while the service is in reach connects, and comes back after a drop', async ({
+  cloud,
+  device,
+}) => {
+  const laptop = await device({ size: 'desktop', path: null })
+  await laptop.context.addInitScript(() => Object.defineProperty(navigator, 'onLine', { value: false }))
+  await laptop.visit()
+  await laptop.connected()
+  await begin(cloud, laptop)
+
+  cloud.faults.refuse(1)
+  cloud.faults.drop()
+  await laptop.say('no network needed')
+  await expectSettled(cloud, laptop, ['hello', 'no network needed'])
 })
 
 test('a lost acknowledgement doubles nothing, and costs the next line nothing', async ({ cloud, phone }) => {

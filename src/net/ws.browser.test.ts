@@ -69,18 +69,6 @@ describe('connecting', () => {
     expect(states).toEqual(['connected', 'blip 1006'])
   })
 
-  test('without a network it does not try, and with one it does not wait', async () => {
-    const old = await openLine()
-    const onLine = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
-    old.hangUp()
-    ws.wsSend({ type: 'dash_pull' })
-    expect(await socketAfter(61_000)).toBe(old)
-
-    onLine.mockReturnValue(true)
-    dispatchEvent(new Event('online'))
-    expect(await socketAfter()).not.toBe(old)
-  })
-
   test('an attempt that was called off while it fetched its token opens nothing, and keeps no late token', async () => {
     saveBackend({ mode: 'cloud' })
     let answer = (_: Response) => {}
@@ -101,6 +89,51 @@ describe('connecting', () => {
     saveBackend({ mode: 'local', endpoint: 'box:81' })
     await ws.connect()
     expect(sockets).toHaveLength(1)
+  })
+})
+
+describe('while the browser says "offline"', () => {
+  const setOnLine = (onLine: boolean) => {
+    vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(onLine)
+    dispatchEvent(new Event(onLine ? 'online' : 'offline'))
+  }
+
+  /** Every attempt fails, and the user sends something every second. */
+  async function failFor(seconds: number): Promise<void> {
+    for (let second = 0; second < seconds; second++) {
+      sockets.at(-1)?.hangUp()
+      ws.wsSend({ type: 'dash_pull' })
+      await socketAfter(1000)
+    }
+    sockets.at(-1)?.hangUp()
+  }
+
+  test('a service that can be reached is reached at once, and as quickly as ever after a drop', async () => {
+    setOnLine(false)
+    await openLine()
+    await failFor(60)
+    const found = await socketAfter(30_000)
+    found.open()
+    found.hangUp()
+    expect(await socketAfter(800)).not.toBe(found)
+  })
+
+  test('attempts stay below what the browser punishes, and the network is used the moment it is back', async () => {
+    await openLine()
+    setOnLine(false)
+    await failFor(240)
+    expect(sockets.length - 1).toBe(11)
+
+    setOnLine(true)
+    expect((await socketAfter()).readyState).toBe(FakeSocket.CONNECTING)
+  })
+
+  test.each([true, false])('an open line is asked (answers: %s)', async (answers) => {
+    const socket = await openLine()
+    setOnLine(false)
+    if (answers) socket.say({ type: 'pong' })
+    await socketAfter(5000)
+    expect(states).toEqual(answers ? ['connected'] : ['connected', 'blip', 'connecting'])
   })
 })
 

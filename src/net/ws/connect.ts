@@ -21,11 +21,18 @@ const REFUSALS_MAX = 4
 const AFTER_DROP_MS = 800
 const AFTER_REFUSAL_MS = 1200
 const AFTER_NEWER_TOKEN_MS = 300
+/**
+ * A browser that says "offline" may be wrong, and a service on this machine needs no network, so we still try. But ever
+ * more rarely: after a dozen failures within a few minutes, the browser delays the attempt that could succeed.
+ */
+const OFFLINE_PAUSES_MS = [AFTER_DROP_MS, 2000, 5000, 15_000]
+const OFFLINE_PAUSE_MAX_MS = 30_000
 
 /** An attempt is waiting for its token and has no socket yet. */
 let fetchingToken = false
-/** An attempt was put off because the device has no network. */
-let awaitingNetwork = false
+/** One of the offline pauses runs, and not even a send cuts it short. */
+let pausing = false
+let offlineDrops = 0
 let refusals = 0
 let badAuth = false
 let reconnectTimer = 0
@@ -33,17 +40,17 @@ let reconnectTimer = 0
 /** One attempt, unless one is under way or the line stands. Resolves once the socket exists or the attempt ended. */
 export async function connect(): Promise<void> {
   if (line.owner !== 'web' || fetchingToken || getReadyState() <= WebSocket.OPEN) return
+  if (pausing && !navigator.onLine) return
   if (!getBackend()) return report('onboarding')
   // A socket whose close is still to come: the app must hear of the loss before a new line takes its place.
   if (line.socket) return dropDeadSocket()
 
   watchPresence()
   addEventListener('online', onNetworkBack)
-  // Attempts that cannot succeed are not free: after a dozen, the browser delays the one that could.
-  awaitingNetwork = !navigator.onLine
-  if (awaitingNetwork) return
+  addEventListener('offline', onNetworkGone)
 
   const generation = ++line.generation
+  pausing = false
   fetchingToken = true
   await ensureBackendToken()
   if (generation !== line.generation) return
@@ -55,7 +62,7 @@ export async function connect(): Promise<void> {
 export function disconnect(): void {
   line.generation++
   fetchingToken = false
-  awaitingNetwork = false
+  pausing = false
   clearTimeout(reconnectTimer)
   releaseSocket()
   stopWatching()
@@ -120,6 +127,7 @@ function releaseSocket(): void {
 
 function onOpen(): void {
   clearTimeout(reconnectTimer)
+  offlineDrops = 0
   startHeartbeat()
   greet()
 }
@@ -148,8 +156,9 @@ function onClose({ code, reason }: CloseEvent, usedToken: string): void {
   }
   // The heartbeat ticks on, as a second way back.
   releaseSocket()
+  pausing = !navigator.onLine
   reportDrop({ code })
-  reconnectIn(AFTER_DROP_MS)
+  reconnectIn(pausing ? (OFFLINE_PAUSES_MS[offlineDrops++] ?? OFFLINE_PAUSE_MAX_MS) : AFTER_DROP_MS)
 }
 
 function onRefusal(reason: string, usedToken: string): void {
@@ -181,12 +190,20 @@ function reportDrop(detail?: ConnectionDetail): void {
 
 function reconnectIn(ms: number): void {
   clearTimeout(reconnectTimer)
-  reconnectTimer = window.setTimeout(connectIfWanted, ms)
+  reconnectTimer = window.setTimeout(() => {
+    pausing = false
+    connectIfWanted()
+  }, ms)
+}
+
+/** The line itself is asked: it may not have needed the network that went. */
+function onNetworkGone(): void {
+  probeAlive()
 }
 
 /** A socket from before the outage may still look open, or still be opening, on a network that is gone. */
 function onNetworkBack(): void {
   if (isOpen()) probeAlive()
   else if (getReadyState() === WebSocket.CONNECTING) forceReconnect()
-  else if (awaitingNetwork || (listeners.wanted() && !badAuth)) void connect()
+  else if (!badAuth) connectIfWanted()
 }
