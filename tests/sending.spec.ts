@@ -273,3 +273,16 @@ test('a spoken reply leaves its words and a file its name, once each', async ({ 
   cloud.say('assistant', 'That is all.')
   await expect.poll(phone.bubbles).toEqual(['Here it is.', '📕 plan.pdf', 'That is all.'])
 })
+
+test('a clear on another device also takes the older pages', async ({ cloud, device }) => {
+  for (const text of ['Oldest.', 'Older.', 'Newest.']) cloud.say('assistant', text)
+  cloud.me.historyWindow = 1
+  const [phone, desktop] = await Promise.all([device(), device({ size: 'desktop' })])
+  for (const one of [phone, desktop]) await one.open('assistant')
+  await phone.bubble('Oldest.').waitFor()
+
+  // No page may tell the phone of the clear: the receipt alone has to do it.
+  cloud.faults.http('/me/history', { hang: true })
+  await clearConversation(desktop)
+  await expect.poll(phone.bubbles).toEqual([])
+})

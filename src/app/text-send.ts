@@ -21,8 +21,8 @@ import { registerTextOutbox } from './text-send/outbox-kind'
 import { forgetQueueOps, initQueueOps, onQueueOpResult, sendQueueEdit } from './text-send/queue-ops'
 import { uplinkBrain } from './thread'
 
-export { blockIfSessionResetPending, cancelPendingSessionResets, initNewSession } from './text-send/clear'
-export { sendTextLine, textSendPending } from './text-send/line'
+export { cancelPendingSessionResets, initNewSession } from './text-send/clear'
+export { textSendPending } from './text-send/line'
 export { onQueueAction } from './text-send/queue-ops'
 
 export interface TextSendDeps extends LineDeps, ClearDeps {
@@ -59,21 +59,16 @@ export function initTextSend(given: TextSendDeps): void {
 
 /** The composer keeps its text until the line is on its way, so a refusal loses nothing. */
 export async function sendText(): Promise<void> {
-  if (isGated(sendText)) return
+  if (isGated(() => void sendText())) return
   const text = composerText().trim()
   if (sendQueueEdit(text)) return
   if (deps.hasStaged()) void sendWithAttachments()
   else if (await sendTextLine(text, peekQuote() ?? undefined)) takeFromComposer(text)
 }
 
-/** To the cloud an ordinary line of the conversation. */
-export async function sendCompactLine(): Promise<void> {
-  if (!isGated(sendCompactLine) && (await sendTextLine('/compact'))) takeFromComposer('/compact')
-}
-
 /** An old line once more, through the same gates but past the composer. True when it is on its way. */
 export async function sendTextAgain(text: string): Promise<boolean> {
-  return !isGated(async () => {}) && sendTextLine(text)
+  return !isGated() && sendTextLine(text)
 }
 
 /** Nothing that one person typed is sent by, or shown to, the next. */
@@ -85,10 +80,8 @@ export function resetForIdentity(): void {
 }
 
 /** `afterConsent` runs once the user has agreed. */
-function isGated(afterConsent: () => Promise<void>): boolean {
-  return (
-    blockIfNotLoggedIn() || blockIfNoConsent(() => void afterConsent()) || blockIfSessionResetPending(uplinkBrain())
-  )
+function isGated(afterConsent?: () => void): boolean {
+  return blockIfNotLoggedIn() || blockIfNoConsent(afterConsent) || blockIfSessionResetPending(uplinkBrain())
 }
 
 async function sendWithAttachments(): Promise<void> {

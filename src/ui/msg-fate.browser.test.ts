@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { Down } from '@/wire/types'
+import { initBubble } from './bubble'
 import { h } from './dom'
 import { createMsgFate, type MsgFate } from './msg-fate'
 
@@ -12,6 +13,7 @@ beforeEach(() => {
   open = 'assistant'
   onAction.mockReset()
   log = document.body.appendChild(h('div'))
+  initBubble(log)
   MF = createMsgFate({ logEl: log, onScreen: (thread) => thread === open, onAction })
 })
 
@@ -74,6 +76,14 @@ test("another device's merge does not speak for our own waiting lines", () => {
   expect(MF.frame(merged, 3)).toEqual({ count: 0, text: expect.stringContaining('picked it up') })
   queue('a')
   expect(MF.frame(merged, 3)).toEqual({ count: 1 })
+})
+
+test('a reader at the bottom sees the keys of a mark that comes late', async () => {
+  log.style.cssText = 'height: 40px; overflow: auto'
+  for (const line of ['a', 'b', 'c']) send(line)
+  await expect.poll(() => log.scrollTop).toBeGreaterThan(0)
+  MF.frame({ type: 'turn_queued', brain: open, cmid: 'c', position: 1, at: 0 }, 0)
+  await expect.poll(() => log.scrollHeight - log.scrollTop - log.clientHeight).toBeLessThan(1)
 })
 
 test('only what can work is offered', () => {

@@ -74,12 +74,6 @@ export function initReplyStop(given: ReplyStopDeps): void {
   )
 }
 
-/** Worked out anew each time, never read from the drawing. */
-export function replyStopActive(): boolean {
-  if (!deps?.replying(deps.brain())) return false
-  return !deps.ta.value.trim() && !deps.staged() && !deps.editing()
-}
-
 export function syncSendMode(): void {
   const key = deps?.sendBtn
   const stop = replyStopActive()
@@ -89,21 +83,6 @@ export function syncSendMode(): void {
   Object.assign(key.dataset, { mode, i18nAria: words, i18nTitle: words })
   key.title = key.ariaLabel = t(words)
   key.closest('.compose')?.classList.toggle('replystop', stop)
-}
-
-/** True when the stop went ahead. The silence here holds even if the cloud never hears of it. */
-export function stopReplyNow(): boolean {
-  if (!deps || !replyStopActive() || deps.loginBlocked()) return false
-  const thread = deps.brain()
-  for (const turn of deps.turns(thread)) {
-    if (!isStopped(thread, turn)) stopped.push({ thread, root: rootOf(turn) })
-  }
-  stopped = stopped.slice(-STOPPED_MAX)
-  deps.stopSound('reply_stop', true)
-  void deps.send({ type: FRAME.BARGE_IN, brain: thread }).then((sent) => {
-    if (!sent) setError(t('err.not_connected_send'), ERROR_MS)
-  })
-  return true
 }
 
 /** The next person's turns are counted anew, and none of them was stopped. */
@@ -134,4 +113,24 @@ export function isStopped(thread: ThreadId, turn: TurnId): boolean {
 /** "12.1" is a later segment of turn 12. */
 function rootOf(turn: TurnId): string {
   return String(turn).replace(/\..*/s, '')
+}
+
+/** Worked out anew each time, never read from the drawing. */
+function replyStopActive(): boolean {
+  if (!deps?.replying(deps.brain())) return false
+  return !deps.ta.value.trim() && !deps.staged() && !deps.editing()
+}
+
+/** The silence here holds even if the cloud never hears of it. */
+function stopReplyNow(): void {
+  if (!deps || deps.loginBlocked()) return
+  const thread = deps.brain()
+  for (const turn of deps.turns(thread)) {
+    if (!isStopped(thread, turn)) stopped.push({ thread, root: rootOf(turn) })
+  }
+  stopped = stopped.slice(-STOPPED_MAX)
+  deps.stopSound('reply_stop', true)
+  void deps.send({ type: FRAME.BARGE_IN, brain: thread }).then((sent) => {
+    if (!sent) setError(t('err.not_connected_send'), ERROR_MS)
+  })
 }

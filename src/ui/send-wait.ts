@@ -3,8 +3,6 @@
 import { t } from '@/i18n'
 import { h } from './dom'
 
-export const SEND_WAIT_CLASS = 'sendwait'
-
 export function sendWaitEl(): HTMLElement {
-  return h('div', { class: SEND_WAIT_CLASS }, `🕓 ${t('outbox.waiting')}`)
+  return h('div', { class: 'sendwait' }, `🕓 ${t('outbox.waiting')}`)
 }

@@ -19,10 +19,6 @@ let live: { fold: HTMLElement; body: HTMLElement } | undefined
 /** The live fold was open when it went; the reply's own fold is to open in its place. */
 let handOver = false
 
-export function hasThinking(entry: Thought): boolean {
-  return entry.r === 'cc' && asText(entry.thinking?.text).trim() !== ''
-}
-
 export function appendThinkFold(entry: Thought): void {
   if (!entry.thinking || !hasThinking(entry)) return
   const id = entry.rid || `${entry.seq ?? 0}_${entry.ts ?? 0}`
@@ -94,4 +90,8 @@ function foldAround(id: string, body: HTMLElement): HTMLElement {
     head.ariaExpanded = String(open)
     body.hidden = !open
   }
+}
+
+function hasThinking(entry: Thought): boolean {
+  return entry.r === 'cc' && asText(entry.thinking?.text).trim() !== ''
 }

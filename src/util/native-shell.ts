@@ -40,3 +40,8 @@ export function shellPlugin(name: string): PluginHandle | undefined {
   if (!inNativeShell()) return undefined
   return window.Capacitor?.Plugins?.[name] ?? window.Capacitor?.registerPlugin?.(name)
 }
+
+/** Whether this shell was built with the plugin. */
+export function hasShellPlugin(name: string): boolean {
+  return inNativeShell() && (window.Capacitor?.isPluginAvailable?.(name) ?? Boolean(window.Capacitor?.Plugins?.[name]))
+}

@@ -15,7 +15,11 @@ import type { Down, FrameHandlers, ThreadId } from '@/wire/types'
 import { beginSpeak } from '../head-status'
 import { activeBrain, dropDupNarrationDom, noteNewReply, pushHist } from '../thread'
 
+/** Pieces that follow each other faster than this just appear: a dozen entrances at once only cost frames. */
+const BURST_MS = 120
+
 let tones: { receive(): void }
+let lastPieceAt = 0
 
 export const contentFrames: FrameHandlers = {
   [FRAME.CCTEXT]: ({ brain, text }) => onWords(brain, { kind: 'text', text }),
@@ -37,7 +41,10 @@ function onWords(brain: ThreadId | undefined, piece: Omit<HistEntry, 'r'>): void
   if (!text.trim()) return
   deliver(thread, piece, () => {
     dropDupNarrationDom(text)
-    return spokenText(textBubble('cc', text))
+    const bubble = textBubble('cc', text)
+    bubble.classList.toggle('ew-noenter', performance.now() - lastPieceAt < BURST_MS)
+    lastPieceAt = performance.now()
+    return spokenText(bubble)
   })
 }
 

@@ -2,6 +2,7 @@
 
 import type { FateState } from '@/util/fate-step'
 import type { ThreadId } from '@/wire/types'
+import { pinInNextFrame, scrollState } from '../bubble'
 import { ownText, paintFate, type QueueAction } from './marks'
 
 export interface FateEntry {
@@ -70,7 +71,10 @@ export function createLines({ logEl, onScreen, onPress }: LinesDeps): Lines {
       const found = LIVE.includes(entry.state) && findBubble(entry)
       if (found) bind(entry, found)
     }
-    if (entry.el) paintFate(entry.el, entry, (action) => onPress(entry, action))
+    if (!entry.el) return
+    paintFate(entry.el, entry, (action) => onPress(entry, action))
+    // A mark makes its bubble taller, and its keys must not end up below the edge.
+    if (!scrollState().up) pinInNextFrame(false)
   }
 
   /** No mark is better than a mark under another line. */
