@@ -3,6 +3,7 @@
 import { agentLiveChanged } from '@/app/agents'
 import { renderHead, setConn, setStatus } from '@/app/head-status'
 import { showOnboarding } from '@/app/onboard'
+import { endAnsweredTurns } from '@/app/reply-frames'
 import { activeBrain } from '@/app/thread'
 import { bumpConnEpoch, connEpoch, judgeTextsAfterSnapshot, setSnapshotEpoch, snapshotEpoch } from '@/app/voice-send'
 import { t } from '@/i18n'
@@ -51,6 +52,7 @@ export function ensureSession(): void {
 
 /** The first full history of a connection tells what became of the lines sent on earlier ones. */
 export function afterHistoryFrame(frame: Down<'history'>): void {
+  endAnsweredTurns(frame)
   if (frame.reconcile || connEpoch === 0 || connEpoch === snapshotEpoch) return
   try {
     setSnapshotEpoch(connEpoch)
