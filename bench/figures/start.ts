@@ -1,0 +1,96 @@
+/** The start of somebody who is signed in and has a conversation, with nothing in the browser's cache. */
+
+import assert from 'node:assert/strict'
+import { gzipSync } from 'node:zlib'
+import { ASSISTANT } from '../../cloud/store'
+import { type Figure, figure } from '../figure'
+import { messages } from '../messages'
+import type { Stage } from '../stage'
+
+const SLOW_LINE = { offline: false, latency: 150, downloadThroughput: 1_600_000 / 8, uploadThroughput: 750_000 / 8 }
+const EARLIER_MESSAGES = 30
+const LINE = 'Are you there?'
+
+declare global {
+  var usableAt: Promise<number>
+}
+
+export const script = scriptIn('en-US', 'English')
+/** Russian has the largest pack. */
+export const scriptRu = scriptIn('ru', 'Russian')
+export const fast = startOn('fast line')
+export const slow = startOn('slow line', SLOW_LINE)
+export const slowRu = { ...startOn('slow line, Russian', SLOW_LINE), device: { locale: 'ru' } }
+
+function scriptIn(locale: string, language: string): Figure {
+  return figure({
+    rows: { bytes: { label: `script to a usable composer, gzip, ${language}`, unit: 'kB', atMost: 100 } },
+    rounds: 1,
+    device: { locale },
+    async sample(stage) {
+      const { usable } = await start(stage, SLOW_LINE)
+      const { inline, files } = await stage.page.evaluate(scriptsAskedForBy, usable)
+      const fetched = await Promise.all(files.map(async (address) => (await fetch(address)).text()))
+      const sizes = [inline, ...fetched].map((text) => gzipSync(text, { level: 9 }).length)
+      return { bytes: sizes.reduce((sum, size) => sum + size) / 1000 }
+    },
+  })
+}
+
+function startOn(name: string, line?: typeof SLOW_LINE): Figure {
+  const target = line && { timesFloor: 2.5 }
+  return figure({
+    rows: {
+      usable: { label: `usable composer, ${name}`, unit: 'ms', ...target },
+      received: { label: '  … and the service has acknowledged that line', unit: 'ms', ...target },
+    },
+    rounds: 7,
+    sample: (stage) => start(stage, line),
+  })
+}
+
+async function start({ cloud, device, page, devtools, path, store }: Stage, line?: typeof SLOW_LINE) {
+  const earlier = store(messages(0, EARLIER_MESSAGES)).map((entry) => Object.assign(entry, { delivered: 1 }))
+  await page.evaluate((kept) => localStorage.setItem('tamsel_hist', kept), JSON.stringify(earlier))
+  cloud.script(() => {})
+  await page.addInitScript(pressEnterUntilTaken, LINE)
+  await devtools.send('Network.enable')
+  if (line) await devtools.send('Network.emulateNetworkConditions', line)
+
+  await page.goto(path, { waitUntil: 'commit' })
+  await cloud.until('input_ack')
+  const ack = await page.waitForFunction(() => probe.handled.find(({ type }) => type === 'input_ack')?.at)
+  await device.bubble(LINE).waitFor()
+  assert.deepEqual(cloud.texts(ASSISTANT).slice(EARLIER_MESSAGES), [LINE])
+  return { usable: await page.evaluate(() => usableAt), received: Number(await ack.jsonValue()) }
+}
+
+/** Runs in the page: the most impatient user there can be. A field that nobody has seen yet is not usable. */
+function pressEnterUntilTaken(words: string): void {
+  const seen = new Promise<number>((resolve) => {
+    const observer = new PerformanceObserver((list) => resolve(list.getEntries()[0]?.startTime ?? Number.NaN))
+    observer.observe({ type: 'paint', buffered: true })
+  })
+  globalThis.usableAt = Promise.all([seen, press()]).then((times) => Math.max(...times))
+
+  async function press(): Promise<number> {
+    for (;;) {
+      await new Promise((again) => setTimeout(again, 4))
+      const field = document.querySelector<HTMLTextAreaElement>('#ta')
+      if (!field) continue
+      field.value = words
+      const at = performance.now()
+      const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true })
+      if (!field.dispatchEvent(enter)) return at
+    }
+  }
+}
+
+/** Runs in the page. What was asked for counts, whether or not it had arrived: it shared the line. */
+function scriptsAskedForBy(time: number) {
+  const asked = performance.getEntriesByType('resource').filter(({ startTime }) => startTime <= time)
+  return {
+    inline: Array.from(document.querySelectorAll('script:not([src])'), ({ textContent }) => textContent).join('\n'),
+    files: asked.map(({ name }) => name).filter((address) => new URL(address).pathname.endsWith('.js')),
+  }
+}
