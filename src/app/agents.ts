@@ -5,12 +5,11 @@ import { uiPrompt } from '@/ui/confirm'
 import { renderMyComputersEntry } from '@/ui/my-computers'
 import { toast } from '@/ui/notify'
 import { AGENT_NAME_MAX, sanAgentName } from '@/util/agent-label'
-import { agentRowsOf, normEmp } from '@/util/agent-normalize'
-import { agentThread } from '@/util/brain-id'
+import { agentIdOf, agentThread } from '@/util/brain-id'
 import { type AgentStatus, reconcileSnapshotRow, sameStatus, saysSomething, statusFrom } from '@/util/busy-truth'
 import type { Table } from '@/util/table'
 import { FRAME } from '@/wire/frames'
-import type { AgentRow, Dashboard, Down, FrameHandlers } from '@/wire/types'
+import type { AgentRow, Down, FrameHandlers, ThreadId } from '@/wire/types'
 import { blockIfNotLoggedIn, wsSendForCurrentIdentity } from './account'
 import { setStatus } from './head-status'
 import { activeBrain } from './thread'
@@ -42,6 +41,12 @@ export function agentLiveChanged(): void {
   renderMyComputersEntry()
 }
 
+/** What the header says of a thread whose agent is working, else "". */
+export function busyLine(thread: ThreadId): string {
+  const status = deps.agentStatusMap[agentIdOf(thread)]
+  return status?.busy ? status.activity || t('head.replying') : ''
+}
+
 /** The end of a task ends a busy state, whatever the times say. */
 export function applyAgentDone({ agentId }: Down<'agent_done'>): void {
   if (!agentId) return
@@ -50,11 +55,16 @@ export function applyAgentDone({ agentId }: Down<'agent_done'>): void {
 }
 
 /** `dashAt` is the snapshot's cloud time, 0 when it has none. */
-export function reconcileDashRow(row: AgentRow, dashAt: number): void {
-  if (!row.agentId) return
-  const verdict = reconcileSnapshotRow(deps.agentStatusMap[row.agentId], row, dashAt, Date.now())
-  if (verdict.op === 'set') deps.agentStatusMap[row.agentId] = verdict.entry
-  if (verdict.op === 'clear') dropStatus(row.agentId)
+export function reconcileDashRow(row: AgentRow, dashAt: number, now: number): void {
+  const { agentId } = row
+  if (!agentId) return
+  const known = deps.agentStatusMap[agentId]
+  const verdict = reconcileSnapshotRow(known, row, dashAt, now)
+  if (verdict.op === 'clear') dropStatus(agentId)
+  if (verdict.op !== 'set') return
+  deps.agentStatusMap[agentId] = verdict.entry
+  // After a start or a reconnect no status frame repeats what the snapshot has told.
+  if (verdict.entry.busy && !known?.busy) followHeadStatus(agentId)
 }
 
 /**
@@ -76,13 +86,9 @@ export async function renameAgent(agentId: string, current: string, typed?: stri
   toast(name ? t('rename.done', { name }) : t('rename.cleared'))
 }
 
-export function reconcileAgentNameOverrides(dash: Dashboard): void {
+export function reconcileAgentNameOverrides(rows: AgentRow[]): void {
   const overrides = deps.agentNameOverrides
-  if (Object.keys(overrides).length === 0) return
-  for (const row of agentRowsOf(dash)) {
-    const { agentId } = normEmp(row)
-    if (overrides[agentId] === row.name) delete overrides[agentId]
-  }
+  for (const { agentId, name } of rows) if (name && overrides[agentId] === name) delete overrides[agentId]
 }
 
 function applyAgentStatus(frame: Down<'agent_status'>): void {
@@ -106,9 +112,8 @@ function dropStatus(agentId: string): void {
 /** A running reply owns the line until it ends. */
 function followHeadStatus(agentId: string): void {
   if (activeBrain !== agentThread(agentId)) return
-  const status = deps.agentStatusMap[agentId]
-  if (status?.busy) setStatus(status.activity || t('head.replying'))
-  else if (!deps.getReplying()) setStatus('')
+  const line = busyLine(activeBrain)
+  if (line || !deps.getReplying()) setStatus(line)
 }
 
 function askForName(current: string): Promise<string | null> {

@@ -1,8 +1,6 @@
 /** What becomes of a `dashboard`, the snapshot of the account that comes every three seconds. */
 
 import { agentLiveChanged, reconcileAgentNameOverrides, reconcileDashRow } from '@/app/agents'
-import { brainSettingsCache } from '@/app/brain-settings'
-import { setStatus } from '@/app/head-status'
 import { noteSpeechPin, renderMasterBrain } from '@/app/lang'
 import { onDash } from '@/app/on-dash'
 import { onLangChange } from '@/app/on-lang'
@@ -10,20 +8,17 @@ import { updateRelayUi } from '@/app/onboard'
 import { activeBrain, clearBrainData, RESET_EPOCH_KEY, resetEpochByBrain, switchToBrain } from '@/app/thread'
 import { askNotifyOnce, resubscribePushOnce } from '@/app/web-push'
 import { local } from '@/net/storage'
-import { closeMyComputers, renderMyComputersEntry } from '@/ui/my-computers'
-import { resetThinkLine } from '@/ui/thinkline'
 import { agentRowsOf } from '@/util/agent-normalize'
 import { attempt } from '@/util/attempt'
 import { sameThread, uKey } from '@/util/brain-id'
 import { asNumber, asText } from '@/util/read'
 import { noteServerTs } from '@/util/server-clock'
-import { clearTable } from '@/util/table'
-import type { Dashboard, ThreadId } from '@/wire/types'
+import type { AgentRow, Dashboard, ThreadId } from '@/wire/types'
 import { fileAccountFigures, fileAgentRow } from './dashboard/caches'
 import { renderLocalAgent } from './dashboard/pairing'
+import { checkPendingLocalBrain, topBarBrainKey } from './delegation'
 import { updateBrainName } from './header'
 import { reopenLastThread } from './open-thread'
-import { topBarBrainKey } from './roster'
 import {
   applySpeakOff,
   applyVoiceByBrain,
@@ -33,27 +28,18 @@ import {
   slashRefresh,
   syncAssistantEffort,
 } from './stand-ins'
-import {
-  agentNameOverrides,
-  agentStatusMap,
-  benchTerminal,
-  effortByBrain,
-  modelDefByBrain,
-  modelSelByBrain,
-  quotaByBrain,
-  root,
-  slashByBrain,
-  unavailByBrain,
-  usageByBrain,
-} from './state'
+import { quotaByBrain, root, usageByBrain } from './state'
+
+/** `rows` are the agents that this very dashboard lists. */
+type Consumer = (dash: Dashboard, rows: AgentRow[]) => void
 
 /** The order is behaviour: each may read what an earlier one stored. */
-const CONSUMERS: ((dash: Dashboard) => void)[] = [
+const CONSUMERS: Consumer[] = [
   takeSnapshot,
   followCapabilities,
   resubscribePushOnce,
-  askNotifyOnce,
-  reconcileAgentNameOverrides,
+  takeUpWhatWaited,
+  (_, rows) => reconcileAgentNameOverrides(rows),
   followSpeechLang,
   takeRoster,
   fillAgentCaches,
@@ -65,7 +51,10 @@ const CONSUMERS: ((dash: Dashboard) => void)[] = [
 
 /** Each consumer is guarded by itself, so that one that stumbles does not freeze those behind it. */
 export function wireDashboard(): void {
-  for (const consume of CONSUMERS) onDash((dash) => attempt('dashboard', () => consume(dash)))
+  onDash((dash) => {
+    const rows = agentRowsOf(dash)
+    for (const consume of CONSUMERS) attempt('dashboard', () => consume(dash, rows))
+  })
   onLangChange(() => renderLocalAgent(root.dash.localAgent))
 }
 
@@ -81,18 +70,6 @@ export function applyServerResetEpoch(thread: ThreadId | undefined, epoch: numbe
   return true
 }
 
-/** Forgets what the last person's dashboards and agents said, and draws the header and the list for nobody. */
-export function resetRoster(): void {
-  clearTable(usageByBrain, quotaByBrain, unavailByBrain, effortByBrain, modelSelByBrain, modelDefByBrain, slashByBrain)
-  clearTable(brainSettingsCache, agentStatusMap, agentNameOverrides, benchTerminal)
-  closeMyComputers()
-  resetThinkLine()
-  setStatus('')
-  renderLocalAgent(undefined)
-  updateBrainName()
-  renderMyComputersEntry()
-}
-
 function takeSnapshot(dash: Dashboard): void {
   root.dash = dash
   root.dashReceived = true
@@ -106,12 +83,17 @@ function followCapabilities({ modelSwitch }: Dashboard): void {
   if (modelSwitch === true) mountModelSwitch()
 }
 
+function takeUpWhatWaited(dash: Dashboard): void {
+  askNotifyOnce(dash)
+  checkPendingLocalBrain()
+}
+
 function followSpeechLang({ speechLang }: Dashboard): void {
   noteSpeechPin(asText(speechLang))
 }
 
-function takeRoster(dash: Dashboard): void {
-  if ('computers' in dash || 'agents' in dash || 'localAgent' in dash) root.dashAgents = agentRowsOf(dash)
+function takeRoster(dash: Dashboard, rows: AgentRow[]): void {
+  if ('computers' in dash || 'agents' in dash || 'localAgent' in dash) root.dashAgents = rows
   // The thread block never leaves a thread that this device picked, and aligns only towards the cloud assistant's.
   const reported = asText(dash.activeAssistant) || asText(dash.activeBrain)
   if (activeBrain !== 'assistant' && !sameThread(reported, activeBrain)) switchToBrain(reported)
@@ -119,8 +101,8 @@ function takeRoster(dash: Dashboard): void {
 }
 
 /** The header is drawn here, once, when the roster and the models are in. */
-function fillAgentCaches(dash: Dashboard): void {
-  for (const row of agentRowsOf(dash)) fileAgentRow(row)
+function fillAgentCaches(_: Dashboard, rows: AgentRow[]): void {
+  for (const row of rows) fileAgentRow(row)
   updateBrainName()
 }
 
@@ -138,7 +120,9 @@ function showAccountFigures(dash: Dashboard): void {
 }
 
 /** The list is drawn here, once, when everything that it shows is in. */
-function reconcileBusy(dash: Dashboard): void {
-  for (const row of agentRowsOf(dash)) reconcileDashRow(row, asNumber(dash.ts) ?? 0)
+function reconcileBusy(dash: Dashboard, rows: AgentRow[]): void {
+  const dashAt = asNumber(dash.ts) ?? 0
+  const now = Date.now()
+  for (const row of rows) reconcileDashRow(row, dashAt, now)
   agentLiveChanged()
 }

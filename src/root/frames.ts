@@ -1,6 +1,6 @@
 /** The frames that no single block owns: they touch several, or end in a notice. */
 
-import { agentLiveChanged, applyAgentDone } from '@/app/agents'
+import { agentLiveChanged, applyAgentDone, busyLine } from '@/app/agents'
 import { headLine, setStatus } from '@/app/head-status'
 import { runDash } from '@/app/on-dash'
 import { activeBrain, clearBrainData, HS, renderThread, switchToBrain } from '@/app/thread'
@@ -9,13 +9,14 @@ import { markPong } from '@/net/ws'
 import { setError, toast } from '@/ui/notify'
 import { syncSendMode } from '@/ui/reply-stop'
 import { endThinking } from '@/ui/thinkline'
-import { agentIdOf, isMasterId, sameThread, uKey } from '@/util/brain-id'
+import { isMasterId, sameThread, uKey } from '@/util/brain-id'
+import { permResultText, takePermChange } from '@/util/perm-pending'
 import { asList, asText } from '@/util/read'
 import { FRAME } from '@/wire/frames'
 import type { Down, FrameHandlers } from '@/wire/types'
 import { applyServerResetEpoch } from './dashboard'
 import { updateBrainModel } from './header'
-import { agentStatusMap, replyBooks, usageByBrain } from './state'
+import { permPending, replyBooks, usageByBrain } from './state'
 import { MF } from './wiring/transcript'
 
 const CATCHUP_MS = 4000
@@ -47,9 +48,7 @@ function onAgentDone(frame: Down<'agent_done'>): void {
 
 function onBrainSwitched({ brain }: Down<'brain_switched'>): void {
   switchToBrain(brain, false)
-  const agent = agentStatusMap[agentIdOf(activeBrain)]
-  if (agent?.busy) setStatus(agent.activity || t('head.replying'))
-  else setStatus(activeBrain in replyBooks.replyingByBrain ? headLine(activeBrain) : '')
+  setStatus(busyLine(activeBrain) || (activeBrain in replyBooks.replyingByBrain ? headLine(activeBrain) : ''))
 }
 
 function onClearBrain({ brain, resetEpoch }: Down<'clear_brain'>): void {
@@ -71,12 +70,18 @@ function onUsage(frame: Down<'usage'>): void {
 }
 
 /** The lists themselves change only with the next dashboard. */
-function onAgentChangeResult({ action, ok, error, note, permDeferred }: Down<'set_computer_agent_result'>): void {
+function onAgentChangeResult(result: Down<'set_computer_agent_result'>): void {
+  const { action, ok, error, note } = result
   if (action === 'login') return
-  const ofPermission = action === 'setperm'
-  if (ok === false) toast(`⚠️ ${error || (ofPermission ? t('perm.failed') : '操作没成功')}`, FAILURE_MS)
-  else if (ofPermission) toast(t(permDeferred ? 'perm.done_deferred' : 'perm.done'), RESULT_MS)
+  if (action === 'setperm') onPermResult(result)
+  else if (ok === false) toast(`⚠️ ${error || '操作没成功'}`, FAILURE_MS)
   else if (ok && note) toast(note, RESULT_MS)
+}
+
+function onPermResult(result: Down<'set_computer_agent_result'>): void {
+  const change = takePermChange(permPending, result)
+  if (result.ok) toast(permResultText(result, change), RESULT_MS)
+  else toast(`⚠️ ${result.error || t('perm.failed')}`, FAILURE_MS)
 }
 
 function onAgentRejected(frame: Down<'agent_rejected'>): void {

@@ -4,7 +4,6 @@
  */
 
 import {
-  anotherPersonIsStored,
   beginTransition,
   blankToken,
   disarmLogout,
@@ -12,6 +11,7 @@ import {
   enforceLoginGate,
   leaving,
   releaseLocalData,
+  sessionMovedOn,
   setAccount,
 } from '@/app/account'
 import { brainSettingsCache } from '@/app/brain-settings'
@@ -32,7 +32,9 @@ import {
 } from '@/app/thread'
 import { resetPushForIdentity, unsubscribePushForIdentityBoundary } from '@/app/web-push'
 import { t } from '@/i18n'
+import { dropStoredKey } from '@/net/backend'
 import { clearMediaSrcCache } from '@/net/media-src'
+import { forgetRenderedUrls } from '@/net/rendered-urls'
 import { resetPendingReplyAcks } from '@/net/reply-ack'
 import { guardLocalWrites, local } from '@/net/storage'
 import { disconnect, resetTransportIdentity } from '@/net/ws'
@@ -40,6 +42,7 @@ import { resetAuthGate } from '@/ui/auth-gate'
 import { silenceAnnouncer } from '@/ui/bubble'
 import { resetComposer } from '@/ui/composer'
 import { resetHistTools } from '@/ui/hist-tools'
+import { renderMyComputersEntry } from '@/ui/my-computers'
 import { resetNotifyForIdentity, setError } from '@/ui/notify'
 import { resetReplyStop } from '@/ui/reply-stop'
 import { closeAllSheets } from '@/ui/sheet'
@@ -52,7 +55,7 @@ import { clearAllPending } from '@/util/pending'
 import { clearTable } from '@/util/table'
 import { stopAudioForIdentityBoundary, stopPlayback } from './audio'
 import { resetConsent } from './consent'
-import { resetRoster } from './dashboard'
+import { renderLocalAgent } from './dashboard/pairing'
 import { updateBrainName } from './header'
 import { clearStaged } from './stand-ins'
 import * as state from './state'
@@ -93,7 +96,7 @@ const STEPS: readonly Step[] = [
   /* 12 */ ['consent', resetConsent],
   /* 13 */ ['voice uplink'],
   /* 14 */ ['dashboard', state.resetPersonState],
-  /* 15 */ ['quota, depth, own key and push', resetPushForIdentity],
+  /* 15 */ ['quota, depth, own key and push', resetPushForIdentity, dropStoredKey],
   /* 16 */ ['what the log has drawn', () => setThreadSig(null), resetThinkFolds, resetThinkLine],
   /* 17 */ ['caches by thread and agent', emptyCaches],
   /* 18 */ ['pending thread resets', cancelPendingSessionResets],
@@ -108,7 +111,7 @@ const STEPS: readonly Step[] = [
   /* 27 */ ['unseen replies', resetUnseen],
   /* 28 */ ['agent mail'],
   /* 29 */ ['work-order mirror'],
-  /* 30 */ ['media cache', clearMediaSrcCache],
+  /* 30 */ ['media cache', clearMediaSrcCache, forgetRenderedUrls],
   /* 31 */ ['reply acknowledgements', resetPendingReplyAcks],
   /* 32 */ ['voice marks'],
   /* 33 */ ['chosen voice'],
@@ -123,7 +126,7 @@ const STEPS: readonly Step[] = [
   /* 42 */ ['member form'],
   /* 43 */ ['own-key fields and language list', resetLangForIdentity],
   /* 44 */ ['contacts strip'],
-  /* 45 */ ['roster', resetRoster],
+  /* 45 */ ['roster', () => renderLocalAgent(undefined), renderMyComputersEntry],
   // After 9 and 16, or it would find nothing changed.
   /* 46 */ ['transcript', renderThread],
   /* 47 */ ['header', () => setStatus(''), updateBrainName, updateRelayUi],
@@ -142,7 +145,7 @@ export function resetLocalHistoryForIdentitySwitch(): void {
 /** The service refused the token. Everything is sealed at once; the result says whether the audio then stopped. */
 export function clearReauthIdentityBoundary(): Promise<boolean> {
   if (reauthCleanup !== null) return reauthCleanup
-  if (anotherPersonIsStored()) return yieldToOtherTab()
+  if (sessionMovedOn()) return yieldToOtherTab()
 
   attempt('reauth', () => dropToken(leaving()))
   const pushGone = unsubscribePushForIdentityBoundary()
@@ -218,5 +221,6 @@ function emptyCaches(): void {
     state.benchTerminal,
     state.agentNameOverrides,
     state.agentStatusMap,
+    state.permPending,
   )
 }

@@ -3,8 +3,9 @@
 import { loginStands } from '@/app/account'
 import { _net, activeBrain, hist, lastPickedThread, pickThreadLocal } from '@/app/thread'
 import { wsSendConfirmed } from '@/net/ws'
+import { composerText } from '@/ui/composer'
 import { currentTab } from '@/ui/tabnav'
-import { brainOf, isMasterId, sameThread } from '@/util/brain-id'
+import { brainOf, isMasterId, sameThread, uKey } from '@/util/brain-id'
 import { agentRowOf } from '@/util/brain-name'
 import { recordsIn } from '@/util/read'
 import { FRAME } from '@/wire/frames'
@@ -16,9 +17,10 @@ const LINKABLE_AGENT = /^agent:[\w.:-]{1,80}$/
 let deferred: string | null = ''
 let reopenTried = false
 
-/** `thread` comes from a link, which anyone can write. */
-export function openNotifiedThread(thread: string): void {
-  if (!isMasterId(thread) && !LINKABLE_AGENT.test(thread)) return
+/** `linked` comes from a link, which anyone can write. */
+export function openNotifiedThread(linked: string): void {
+  if (!isMasterId(linked) && !LINKABLE_AGENT.test(linked)) return
+  const thread = uKey(linked)
   if (deferred !== null) {
     deferred = thread
     return
@@ -50,7 +52,12 @@ export function reopenLastThread(): void {
   if (reopenTried || !loginStands()) return
   reopenTried = true
   const thread = lastPickedThread()
-  if (!thread || isMasterId(thread) || currentTab() !== 'chat') return
+  if (!thread || isMasterId(thread) || userHasBegun()) return
   const isMember = recordsIn(root.dash.contacts).some(({ id }) => id === thread)
   if (isMember || agentRowOf(thread)) pickThreadLocal(thread)
+}
+
+/** On a slow line the roster comes late. What is being written to the cloud assistant must not end up with an agent. */
+function userHasBegun(): boolean {
+  return currentTab() !== 'chat' || document.body.dataset.screen === 'chat' || composerText() !== ''
 }

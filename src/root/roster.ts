@@ -1,13 +1,32 @@
-/** Readings of the last dashboard: who is there, what they are called, and whose brain runs a thread. */
+/** Readings of the last dashboard: who is there, what they are called, and what they can do. */
 
 import { isLoggedIn } from '@/app/account'
 import { activeBrain } from '@/app/thread'
-import { agentKindLabel } from '@/util/agent-kind'
-import { applyAgentNameOverrides, buildAssistantModel, type RosterComputer } from '@/util/agent-normalize'
-import { agentThread, isAgentThread, uKey } from '@/util/brain-id'
+import { agentKindFamily } from '@/util/agent-kind'
+import {
+  applyAgentNameOverrides,
+  buildAssistantModel,
+  detectedName,
+  type EngineRow,
+  engineRowOf,
+  findAgent,
+  type RosterComputer,
+} from '@/util/agent-normalize'
+import { isUnavailable, type Surface } from '@/util/agent-surfaces'
+import { agentIdOf, isAgentThread, uKey } from '@/util/brain-id'
+import { akindOf } from '@/util/brain-name'
 import { asText } from '@/util/read'
 import type { ThreadId } from '@/wire/types'
-import { agentNameOverrides, modelDefByBrain, modelSelByBrain, root, usageByBrain } from './state'
+import { effectiveBrainKey } from './delegation'
+import {
+  agentNameOverrides,
+  effortByBrain,
+  modelDefByBrain,
+  modelSelByBrain,
+  root,
+  unavailByBrain,
+  usageByBrain,
+} from './state'
 
 export function getComputers(): RosterComputer[] {
   return isLoggedIn() ? applyAgentNameOverrides(buildAssistantModel(root.dash).computers, agentNameOverrides) : []
@@ -16,7 +35,17 @@ export function getComputers(): RosterComputer[] {
 /** "" for an agent that nobody knows. */
 export function getAgentName(agentId: string): string {
   const row = root.dashAgents.find((agent) => agent.agentId === agentId)
-  return agentNameOverrides[agentId] || (row ? asText(row.name) || agentKindLabel(row.agentKind) : '')
+  return agentNameOverrides[agentId] || (row ? detectedName(row) : '')
+}
+
+/** The computer and the agent behind a thread. Ask at the moment of use: the open thread and the roster change. */
+export function agentCtxOfBrain(thread: ThreadId): ReturnType<typeof findAgent> {
+  return isAgentThread(thread) ? findAgent(getComputers(), agentIdOf(thread)) : undefined
+}
+
+export function loginRowOf(agentId: string): EngineRow | undefined {
+  const found = findAgent(getComputers(), agentId)
+  return found && engineRowOf(found.computer, found.agent)
 }
 
 /** The model in force. That of an agent's last run is never passed off as its current one. */
@@ -26,13 +55,17 @@ export function modelOf(thread: ThreadId): string {
   return modelSelByBrain[key]?.trim() || asText(unchosen).trim()
 }
 
-/** Whose usage the top bar shows. At home the thread that was open last no longer speaks for it. */
-export function topBarBrainKey(): ThreadId {
-  return delegatedBrain() || (document.body.dataset.homeIdle ? 'assistant' : activeBrain)
+/** Only an agent whose engine has a model catalogue can be given another model. */
+export function modelSwitchApplies(thread: ThreadId): boolean {
+  return isAgentThread(thread) && agentKindFamily(akindOf(thread)) !== undefined
 }
 
-/** The agent that does the cloud assistant's thinking, or "". */
-function delegatedBrain(): ThreadId {
-  const agentId = root.dash.assistantBrain?.agentId
-  return agentId ? agentThread(agentId) : ''
+/** Whoever does the open thread's thinking has no true source for `surface`. */
+export function agentUnavailNow(surface: Surface): boolean {
+  return isUnavailable(unavailByBrain[uKey(effectiveBrainKey())], surface)
+}
+
+/** The thinking depths of the open thread itself, also while another does its thinking. */
+export function effortCapsNow() {
+  return effortByBrain[uKey(activeBrain)] ?? null
 }

@@ -5,6 +5,7 @@
 
 import type { SlashCommands } from '@/app/brain-settings'
 import type { AgentStatus } from '@/util/busy-truth'
+import type { PermPending } from '@/util/perm-pending'
 import type { ReplyBooks } from '@/util/reply-books'
 import { table } from '@/util/table'
 import type { AgentRow, Dashboard, Down } from '@/wire/types'
@@ -44,6 +45,9 @@ export const benchTerminal = table<{ at: number }>()
 /** Agent id → the name that was sent for it and that no dashboard has shown yet. */
 export const agentNameOverrides = table<string>()
 
+/** Permission changes that wait for their answer, by computer. */
+export const permPending: PermPending = table()
+
 /** Values that belong to whoever is signed in. The identity wipe sets them back. */
 interface PersonState {
   /** The last dashboard, kept whole. */
@@ -51,6 +55,8 @@ interface PersonState {
   dashReceived: boolean
   /** The dashboard's agents of all computers. */
   dashAgents: AgentRow[]
+  /** The computer on which a new agent is awaited, the agents that it had, and since when. */
+  pendingLocalBrain: { computerId: string; known: Set<string>; at: number } | null
 }
 
 /** Values that last as long as the page. */
@@ -68,5 +74,5 @@ export function resetPersonState(): void {
 }
 
 function newPersonState(): PersonState {
-  return { dash: {}, dashReceived: false, dashAgents: [] }
+  return { dash: {}, dashReceived: false, dashAgents: [], pendingLocalBrain: null }
 }

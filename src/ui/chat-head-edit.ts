@@ -2,8 +2,7 @@
 
 import { t } from '@/i18n'
 import { setAttr } from './dom'
-import type { InlineEditor, OnRename } from './inline-rename'
-import { withRoom } from './lazy'
+import { beginInlineRename, type InlineEditor, type OnRename } from './inline-rename'
 
 export interface ChatHeadEditDeps {
   titleEl: HTMLElement
@@ -39,11 +38,9 @@ function openEditor(event: Event): void {
   if (!agent) return
   event.preventDefault()
   event.stopPropagation()
-  withRoom(import('./inline-rename'), ({ beginInlineRename }) => {
-    if (edit || !isOnScreen(agent.agentId)) return
-    const { titleEl: label, nameRowEl: host, onRename } = deps
-    edit = { agentId: agent.agentId, editor: beginInlineRename({ ...agent, label, host, onRename, onFinish }) }
-  })
+  if (edit) return
+  const { titleEl: label, nameRowEl: host, onRename } = deps
+  edit = { agentId: agent.agentId, editor: beginInlineRename({ ...agent, label, host, onRename, onFinish }) }
 }
 
 function onFinish(): void {

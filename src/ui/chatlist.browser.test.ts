@@ -3,7 +3,6 @@ import { buildAssistantModel } from '@/util/agent-normalize'
 import { createChatList } from './chatlist'
 import type { ListFacts } from './chatlist/model'
 import { h } from './dom'
-import './inline-rename'
 
 const onPick = vi.fn()
 const onRename = vi.fn()
@@ -29,9 +28,8 @@ const press = (init: KeyboardEventInit) => editor()?.dispatchEvent(new KeyboardE
 const point = (type: string, init: PointerEventInit) =>
   nameOfA().dispatchEvent(new PointerEvent(type, { bubbles: true, detail: 1, ...init }))
 
-async function typeInEditor(text: string) {
+function typeInEditor(text: string) {
   find('[data-k="agent:A"]').dispatchEvent(new KeyboardEvent('keydown', { key: 'F2' }))
-  await vi.dynamicImportSettled()
   Object.assign(find('input'), { value: text })
 }
 
@@ -80,14 +78,14 @@ test.each([
   ['Escape', 'New', () => press({ key: 'Escape' }), []],
   ['Enter on nothing', '  ', () => press({ key: 'Enter' }), []],
   ['the agent leaving', 'New', () => roster('Nova'), []],
-])('an edit ended by %s', async (_, text, end, renames) => {
-  await typeInEditor(text)
+])('an edit ended by %s', (_, text, end, renames) => {
+  typeInEditor(text)
   end()
   expect([editor(), onRename.mock.calls]).toEqual([null, renames])
 })
 
-test("an open editor holds the list still, also through an input method's Enter", async () => {
-  await typeInEditor('新')
+test("an open editor holds the list still, also through an input method's Enter", () => {
+  typeInEditor('新')
   press({ key: 'Enter', isComposing: true })
   roster('Atlas', 'Zed')
   expect([editor()?.value, el.textContent.includes('Zed')]).toEqual(['新', false])
@@ -100,7 +98,7 @@ test.each([
   ['a long press edits and opens nothing', 'touch', 500, 0, { picks: [0, 0], edits: true }],
   ['a finger that moves does not edit', 'touch', 500, 11, { picks: [1, 1], edits: false }],
   ['a mouse click waits for a second one', 'mouse', 600, 0, { picks: [0, 1], edits: false }],
-])('on a name, %s', async (_, pointerType, ms, clientX, outcome) => {
+])('on a name, %s', (_, pointerType, ms, clientX, outcome) => {
   point('pointerdown', { pointerType })
   point('pointermove', { pointerType, clientX })
   vi.advanceTimersByTime(ms)
@@ -108,6 +106,5 @@ test.each([
   point('click', { pointerType })
   const atOnce = onPick.mock.calls.length
   vi.advanceTimersByTime(500)
-  await vi.dynamicImportSettled()
   expect({ picks: [atOnce, onPick.mock.calls.length], edits: editor() !== null }).toEqual(outcome)
 })

@@ -3,6 +3,7 @@
 import { t } from '@/i18n'
 import { local } from '@/net/storage'
 import { validKind } from '@/util/agent-filter'
+import { findAgent } from '@/util/agent-normalize'
 import { asRecord } from '@/util/read'
 import { createSignature } from '@/util/signature'
 import { table } from '@/util/table'
@@ -12,8 +13,7 @@ import { arrange, createPool } from './chatlist/keep'
 import { type GroupModel, type ListFacts, type ListModel, listModel, type RowModel } from './chatlist/model'
 import { type ChipModel, chipView, groupHeadView, rowView } from './chatlist/views'
 import { h, setAttr, setText } from './dom'
-import type { InlineEditor, OnRename } from './inline-rename'
-import { withRoom } from './lazy'
+import { beginInlineRename, type InlineEditor, type OnRename } from './inline-rename'
 
 export interface ChatListDeps {
   el: HTMLElement
@@ -46,7 +46,7 @@ export function createChatList({ el, getFacts, onPick, onRename }: ChatListDeps)
     if (edit) {
       // The list holds still under an open editor, and is drawn once when that closes.
       const { agentId, editor } = edit
-      if (!facts.computers.some(({ agents }) => agents.some((agent) => agent.agentId === agentId))) editor.cancel()
+      if (!findAgent(facts.computers, agentId)) editor.cancel()
       return
     }
     const model = listModel(facts, choices)
@@ -88,10 +88,8 @@ export function createChatList({ el, getFacts, onPick, onRename }: ChatListDeps)
   }
 
   function renameInPlace({ agentId, name }: RowModel, label: HTMLElement, host: HTMLElement): void {
-    withRoom(import('./inline-rename'), ({ beginInlineRename }) => {
-      if (edit || !host.offsetParent) return
-      edit = { agentId, editor: beginInlineRename({ label, host, agentId, name, onRename, onFinish }) }
-    })
+    if (edit || !host.offsetParent) return
+    edit = { agentId, editor: beginInlineRename({ label, host, agentId, name, onRename, onFinish }) }
   }
 
   function onFinish(): void {

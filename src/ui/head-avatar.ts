@@ -1,26 +1,24 @@
-/** The face of a thread, in the chat header and on its row: the cloud assistant's mark, an engine's picture, or a line icon. */
+/** The face of a thread, in the chat header and on its row. */
 
-import { agentKindIcon } from '@/util/agent-kind'
-import { ASSISTANT_AVATAR, engineByAlias } from '@/util/engines'
+import { type Avatar, agentAvatar } from '@/util/agent-avatar'
 import { h } from './dom'
 import { icon, symbol } from './icon'
 
-const drawn = new WeakMap<HTMLElement, { kind: string; face: HTMLElement }>()
+const drawn = new WeakMap<HTMLElement, { kind: string; custom?: string; face: HTMLElement }>()
 
-/** Puts the face of `kind` ("assistant", an engine's, or "" while unknown) first into `host`, unless it is there. */
-export function syncHeadAvatar(host: HTMLElement, kind: string): void {
+/** Puts the face first into `host`, unless it is there. */
+export function syncHeadAvatar(host: HTMLElement, kind: string, custom?: string): void {
   const before = drawn.get(host)
-  if (before?.kind === kind) return
-  const { src, drawing } = agentAvatar(kind)
-  const face = h('span', { class: `av-pic av-${src}` }, drawing)
+  if (before?.kind === kind && before.custom === custom) return
+  const avatar = agentAvatar(kind, custom)
+  const face = h('span', { class: `av-pic av-${avatar.src}` }, drawingOf(avatar))
   before?.face.remove()
   host.prepend(face)
-  host.dataset.av = src
-  drawn.set(host, { kind, face })
+  host.dataset.av = avatar.src
+  drawn.set(host, { kind, custom, face })
 }
 
-function agentAvatar(kind: string): { src: string; drawing: SVGSVGElement } {
-  if (kind === 'assistant') return { src: 'assistant', drawing: symbol(ASSISTANT_AVATAR) }
-  const picture = engineByAlias(kind)?.avatar
-  return picture ? { src: 'engine', drawing: symbol(picture) } : { src: 'generic', drawing: icon(agentKindIcon(kind)) }
+function drawingOf(avatar: Avatar): Element {
+  if (avatar.src === 'custom') return h('img', { src: avatar.address, alt: '' })
+  return avatar.src === 'generic' ? icon(avatar.icon) : symbol(avatar.picture)
 }

@@ -1,4 +1,7 @@
-/** A name edited where it stands. The editor sends nothing: it hands the cleaned name to its caller. */
+/**
+ * A name edited where it stands. The editor sends nothing: it hands the cleaned name to its caller.
+ * It is not fetched at first use, because an iPhone raises its keyboard only for a focus given within the tap.
+ */
 
 import { t } from '@/i18n'
 import { AGENT_NAME_MAX, sanAgentName } from '@/util/agent-label'

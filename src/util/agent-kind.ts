@@ -4,7 +4,10 @@ import { t } from '@/i18n'
 import { engineByKind } from './engines'
 import { table } from './table'
 
-type KindIcon = 'square-terminal' | 'code-xml' | 'box' | 'sparkle' | 'monitor'
+/** Says which model catalogue applies. */
+export { engineFamily as agentKindFamily } from './engines'
+
+export type KindIcon = 'square-terminal' | 'code-xml' | 'box' | 'sparkle' | 'monitor'
 
 const AGENT_KIND_ICON = table<KindIcon>({
   'claude-code': 'square-terminal',

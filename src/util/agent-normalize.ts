@@ -40,6 +40,15 @@ export interface RosterComputer {
   suggestedDirs: SuggestedDir[]
 }
 
+/** One engine on one computer, as far as its sign-in goes. */
+export interface EngineRow
+  extends Pick<RosterComputer, 'computerId' | 'connectorVersion'>,
+    Pick<RosterAgent, 'agentKind' | 'loginTrouble' | 'account' | 'quota'> {
+  computerName: string
+  /** Both the agent and its computer are. */
+  online: boolean
+}
+
 const TROUBLE_KIND_MAX_CHARS = 16
 const EMAIL_MAX_CHARS = 200
 const ORG_MAX_CHARS = 120
@@ -55,19 +64,44 @@ export function applyAgentNameOverrides(computers: RosterComputer[], overrides: 
   return computers
 }
 
-/** The dashboard's own agent rows: those of all computers, or the flat list of an older cloud. */
-export function agentRowsOf(dash: Partial<Dashboard>): AgentRow[] {
-  const computers = recordsIn(dash.computers)
-  return computers.length > 0 ? computers.flatMap(({ agents }) => recordsIn(agents)) : recordsIn(dash.agents)
+/** The first agent of that id, with its computer. */
+export function findAgent(computers: RosterComputer[], agentId: string) {
+  for (const computer of computers) {
+    const agent = computer.agents.find((one) => one.agentId === agentId)
+    if (agent) return { computer, agent }
+  }
+  return undefined
 }
 
-export function normEmp(row: AgentRow): RosterAgent {
+export function engineRowOf(computer: RosterComputer, agent: RosterAgent): EngineRow {
+  const { computerId, name: computerName, connectorVersion } = computer
+  const { agentKind, loginTrouble, account, quota } = agent
+  const online = computer.online && agent.online
+  return { computerId, computerName, connectorVersion, agentKind, online, loginTrouble, account, quota }
+}
+
+/** What an agent, or an engine that was found on a computer, is called. */
+export function detectedName({ name, agentKind }: { name?: string; agentKind?: string }): string {
+  return asText(name) || agentKindLabel(agentKind)
+}
+
+/**
+ * The dashboard's own agent rows: those of all computers, or the flat list of an older cloud.
+ * Each has its id as a text under `agentId`, so that the header finds whoever the list shows.
+ */
+export function agentRowsOf(dash: Partial<Dashboard>): AgentRow[] {
+  const computers = recordsIn(dash.computers)
+  const rows = computers.length > 0 ? computers.flatMap(({ agents }) => recordsIn(agents)) : recordsIn(dash.agents)
+  return rows.map((row) => (asText(row.agentId) ? row : { ...row, agentId: idIn(row, 'agentId') }))
+}
+
+function normEmp(row: AgentRow): RosterAgent {
   const agentKind = asText(row.agentKind) || '_default'
   const agent: RosterAgent = {
     agentId: idIn(row, 'agentId'),
-    name: asText(row.name) || agentKindLabel(agentKind),
+    name: detectedName(row),
     agentKind,
-    instanceId: String(row.instanceId || ''),
+    instanceId: asId(row.instanceId),
     online: row.online !== false,
     cwd: asText(row.cwd),
     perm: normPerm(row.perm),
@@ -106,7 +140,7 @@ function normComputer(row: Partial<ComputerRow>, position: number): RosterComput
 function groupFlatRows(rows: AgentRow[]): RosterComputer[] {
   const groups = new Map<string, RosterComputer>()
   for (const row of rows) {
-    const cloudId = String(row.computerId || '')
+    const cloudId = asId(row.computerId)
     const computerId = cloudId || asText(asRecord(row).computer) || '_'
     const group = groups.get(computerId) ?? {
       ...normComputer({ name: row.computerName || cloudId, online: false }, 0),
@@ -124,5 +158,9 @@ function groupFlatRows(rows: AgentRow[]): RosterComputer[] {
 /** Older clouds call every id just `id`. */
 function idIn(row: unknown, field: string): string {
   const fields = asRecord(row)
-  return String(fields[field] || fields.id || '')
+  return asId(fields[field]) || asId(fields.id)
+}
+
+function asId(value: unknown): string {
+  return value && typeof value === 'number' ? String(value) : asText(value)
 }

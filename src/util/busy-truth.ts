@@ -63,3 +63,14 @@ export function reconcileSnapshotRow(
   const snapshotIsOlder = dashAt > 0 && known.cloudAt > dashAt
   return { op: snapshotIsOlder ? 'keep' : 'clear' }
 }
+
+/** A task that ended at or after the last progress shows that the idle frame was lost; later progress is a new turn. */
+export function terminalOverridesBusy(
+  busy: boolean,
+  terminal: { at: number } | undefined,
+  lastAt: number,
+  startedAt: number,
+): boolean {
+  if (!busy || !terminal?.at) return false
+  return terminal.at >= (lastAt || startedAt)
+}

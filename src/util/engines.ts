@@ -54,3 +54,11 @@ export function engineByAlias(kind: string): Engine | undefined {
   const word = kind.trim().toLowerCase()
   return ENGINES.find((engine) => engine.kind === word || engine.aliases.includes(word))
 }
+
+export function engineFamily(kind: string): Engine['family'] {
+  return engineByAlias(kind)?.family
+}
+
+export function engineAvatar(kind: string): Engine['avatar'] {
+  return engineByAlias(kind)?.avatar
+}

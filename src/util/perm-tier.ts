@@ -3,7 +3,10 @@
 import { asText } from './read'
 import { table } from './table'
 
-export type Tier = 'read' | 'scoped-write' | 'net' | 'full'
+/** Least access first. */
+export const TIER_LEVELS = ['read', 'scoped-write', 'net', 'full'] as const
+
+export type Tier = (typeof TIER_LEVELS)[number]
 
 const TIER_OF_WORD = table<Tier>({
   read: 'read',
@@ -24,6 +27,11 @@ export function canonTier(value: unknown): Tier {
 
 export function tierKey(tier: Tier) {
   return tier === 'scoped-write' ? 'perm.scoped' : (`perm.${tier}` as const)
+}
+
+/** For places that must show a tier. */
+export function tierOfEmp(row: { permTier?: string; perm?: string } | undefined): Tier {
+  return canonTier(row?.permTier || row?.perm)
 }
 
 /** Only what the computer really reported, so it needs the dashboard's own row: the roster's has defaults filled in. */

@@ -2,6 +2,7 @@
 
 import { MODEL_ID_MAX_CHARS } from '@/app/brain-settings'
 import { activeBrain } from '@/app/thread'
+import { normUnavailable } from '@/util/agent-surfaces'
 import { agentThread, uKey } from '@/util/brain-id'
 import { asText, isRecord } from '@/util/read'
 import type { AgentRow, Dashboard, EngineQuota } from '@/wire/types'
@@ -15,7 +16,7 @@ export function fileAgentRow(row: AgentRow): void {
   const { unavailable, effort, model } = row.capabilities ?? {}
   if (row.usage) usageByBrain[key] = row.usage
   if ('quota' in row) quotaByBrain[key] = row.quota || null
-  if (Array.isArray(unavailable)) unavailByBrain[key] = new Set(unavailable.filter(asText))
+  if (Array.isArray(unavailable)) unavailByBrain[key] = normUnavailable(unavailable)
   if (Array.isArray(effort?.supported)) {
     const supported = effort.supported.slice(0, EFFORT_LEVELS_MAX).map(String)
     effortByBrain[key] = { supported, default: asText(effort.default) || null }

@@ -1,10 +1,10 @@
 /** The history, the thread on screen, and the tools of the log. */
 
+import { busyLine } from '@/app/agents'
 import { brainSettingsCache, replayBrainSettings } from '@/app/brain-settings'
 import { headLine, setStatus } from '@/app/head-status'
 import { updateRelayUi } from '@/app/onboard'
 import { initThread } from '@/app/thread'
-import { t } from '@/i18n'
 import { byId } from '@/ui/dom'
 import { initJumpBottom } from '@/ui/jump-bottom'
 import { initMsgMenu } from '@/ui/msg-menu'
@@ -49,8 +49,8 @@ function showReplying(thread: ThreadId): void {
 }
 
 function showAgentActivity(thread: ThreadId): void {
-  const status = agentStatusMap[agentIdOf(thread)]
-  if (status?.busy) setStatus(status.activity || t('head.replying'))
+  const line = busyLine(thread)
+  if (line) setStatus(line)
 }
 
 function forgetThread(thread: ThreadId): void {
