@@ -44,7 +44,7 @@ test('a new person signs up, verifies, lands in the chat, and agrees before the 
   await page.getByText('We sent a code to new@uvra.test').waitFor()
   await submitCode(phone, '000000')
   await expect.poll(() => gateSays(phone)).toBe('Incorrect or expired code')
-  await submitCode(phone, lastCode(cloud))
+  await submitCode(phone, lastCode(cloud).replace(/.../, ' $& '))
   await expect.poll(() => gateSays(phone)).toBe('Email verified ✓')
   await signedInAs(phone, 'new@uvra.test')
 
@@ -81,8 +81,11 @@ test('where storage refuses the consent, agreeing once is still enough', async (
 
 test('a sign-in says what went wrong, and works in the end', async ({ device, cloud }) => {
   const phone = await device({ account: null })
+  await phone.page.setViewportSize({ width: 320, height: 568 })
   await submitGate(phone, ME, 'wrong')
   await expect.poll(() => gateSays(phone)).toMatch(/email or password/i)
+  const lowerEdge = await phone.page.locator('#authMsg').evaluate((line) => line.getBoundingClientRect().bottom)
+  expect(lowerEdge).toBeLessThanOrEqual(568)
   cloud.faults.http('/auth/login', { status: 429, times: 1 })
   await submitGate(phone, ME)
   await expect.poll(() => gateSays(phone)).toMatch(/too many/i)
@@ -203,6 +206,16 @@ test('Google signs in without the form showing again, and leaves no token in the
   await signedInAs(phone, DEMO)
   expect([await gateOpened(), new URL(phone.page.url()).hash]).toEqual([null, ''])
   expect([await phone.stored('ew_google_started'), await phone.stored('ew_accounts_v1')]).toEqual([null, null])
+})
+
+test('after a sign-in on the standalone page the form does not show again', async ({ device }) => {
+  const phone = await device({ account: null, path: '/login.html' })
+  const gateOpened = await watchGate(phone)
+  await phone.page.fill('#f_email', ME)
+  await phone.page.fill('#f_pw', PASSWORD)
+  await phone.page.click('#submitBtn')
+  await signedInAs(phone, ME)
+  expect(await gateOpened()).toBeNull()
 })
 
 test.for([

@@ -30,7 +30,7 @@ test('a sign-up checks its fields one by one, verifies at the sixth digit, and g
   await page.getByText('We sent a code to new@uvra.test.').waitFor()
   await page.locator('#f_code').pressSequentially('00a0000')
   await expect.poll(() => errors(phone)).toEqual(['Wrong or expired code'])
-  await page.fill('#f_code', lastCode(cloud))
+  await page.fill('#f_code', lastCode(cloud).replace(/.../, '$& '))
   await page.waitForURL('/?from=site')
   await signedInAs(phone, 'new@uvra.test')
 })

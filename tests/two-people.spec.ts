@@ -51,6 +51,12 @@ async function addAccount(device: Device, email: string): Promise<void> {
   await signIn(device, email)
 }
 
+/** Opens the app in a tab that hears nothing of what the others store. */
+async function visitAsleep(device: Device): Promise<void> {
+  await device.page.addInitScript(() => addEventListener('storage', (event) => event.stopImmediatePropagation()))
+  await device.visit()
+}
+
 const wipeRecord = ({ page }: Device) => page.evaluate('window.__identityReset')
 const rowOf = ({ page }: Device, email: string) => page.locator('.acct-row:visible', { hasText: email })
 
@@ -212,8 +218,7 @@ test('a tab that slept through the change writes nothing, and its refusal leaves
   cloud,
 }) => {
   const asleep = await device({ path: null })
-  await asleep.page.addInitScript(() => addEventListener('storage', (event) => event.stopImmediatePropagation()))
-  await asleep.visit()
+  await visitAsleep(asleep)
   const secrets = await liveAsAnn(asleep, cloud)
   const other = await asleep.newTab()
   await addAccount(other, BOB)
@@ -229,4 +234,80 @@ test('a tab that slept through the change writes nothing, and its refusal leaves
   await signedInAs(asleep, BOB)
   expect([await other.stored('ew_backend'), await other.stored('ew_consent_v1')]).toEqual([session, '1'])
   expect(await tracesOf(asleep, secrets, [REMEMBERED])).toEqual([])
+})
+
+test('a tab that slept through a sign-out stores nothing more, and follows when it is looked at', async ({
+  device,
+  cloud,
+}) => {
+  const asleep = await device({ path: null })
+  await visitAsleep(asleep)
+  const secrets = await liveAsAnn(asleep, cloud)
+  const other = await asleep.newTab()
+  cloud.faults.http('/auth/anon', { status: 503 })
+  await signOut(other)
+  await expect.poll(() => asleep.stored('ew_acct')).toBeNull()
+  cloud.say('assistant', 'secret latecomer')
+  await asleep.bubble('secret latecomer').waitFor()
+  await asleep.page.evaluate(() => dispatchEvent(new Event('pagehide')))
+  expect(await asleep.stored('tamsel_hist')).toBeNull()
+
+  await asleep.page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+  await asleep.page.locator('#authEmail').waitFor()
+  expect(await tracesOf(asleep, secrets)).toEqual([])
+})
+
+test('the refusal of a tab that slept at the gate does not sign Ann out', async ({ device, cloud }) => {
+  const asleep = await device({ account: null, path: null })
+  await visitAsleep(asleep)
+  await asleep.connected()
+  const other = await asleep.newTab()
+  await signIn(other, ANN)
+  await other.page.goto('/terms.html')
+  const restarted = asleep.page.waitForEvent('load')
+  cloud.faults.close(1008, 'auth')
+  await restarted
+  await signedInAs(asleep, ANN)
+})
+
+test('what another tab wrote just after the wipe is nobody’s', async ({ phone, cloud }) => {
+  const secrets = await liveAsAnn(phone, cloud)
+  const history = (await phone.stored('tamsel_hist')) ?? ''
+  await signOut(phone)
+  await phone.visit('/terms.html')
+  await phone.page.evaluate((history) => localStorage.setItem('tamsel_hist', history), history)
+  await signInOnOwnPage(phone, BOB)
+  await signedInAs(phone, BOB)
+  expect(await tracesOf(phone, secrets)).toEqual([])
+})
+
+test('the browser’s Back key brings back neither a draft nor a sign-in form', async ({ phone, cloud }) => {
+  const secrets = await liveAsAnn(phone, cloud)
+  await signInOnOwnPage(phone, BOB)
+  await signedInAs(phone, BOB)
+  await phone.page.goBack()
+  expect(new URL(phone.page.url()).pathname).toBe('/')
+  await signedInAs(phone, BOB)
+  expect(await tracesOf(phone, secrets, [REMEMBERED])).toEqual([])
+})
+
+test('the browser’s Undo and Redo bring back neither a password nor a draft', async ({ device }) => {
+  const desktop = await device({ account: null, size: 'desktop' })
+  await signIn(desktop, ANN)
+  await desktop.open('assistant')
+  await desktop.composer.pressSequentially('secret draft')
+  await signOut(desktop)
+  await desktop.page.focus('#authPw')
+  for (const key of [...Array(8).fill('ControlOrMeta+z'), ...Array(8).fill('ControlOrMeta+Shift+z')]) {
+    await desktop.page.keyboard.press(key)
+    expect(await tracesOf(desktop, ['secret', ANN, PASSWORD])).toEqual([])
+  }
+})
+
+test('a provider key that Ann left on the device is not handed over for Bob', async ({ device, cloud }) => {
+  const ew_backend = JSON.stringify({ mode: 'byo', key: 'secret key', token: cloud.token(cloud.me) })
+  const phone = await device({ storage: { ew_backend, ew_owner: cloud.me.uid }, path: null })
+  await signInOnOwnPage(phone, BOB)
+  await signedInAs(phone, BOB)
+  expect(cloud.journal.frames('byo_key')).toEqual([])
 })

@@ -21,7 +21,7 @@ export {
   takePendingConsentAction,
 } from './account/consent'
 export { blockIfNotLoggedIn, enforceLoginGate, openLoginGate, openVerifyGate } from './account/login-gate'
-export { anotherPersonIsStored, enforceDataOwner, releaseLocalData } from './account/owner'
+export { enforceDataOwner, releaseLocalData, sessionMovedOn } from './account/owner'
 export { dropToken, leaving } from './account/remembered'
 export { blankToken, disarmLogout, onLogoutClick } from './account/session'
 export { captureHashToken, enforceRememberOnBoot, restoreAcctHint, settleLoginGate } from './account/start'

@@ -48,7 +48,11 @@ test('a key that was wiped comes back only with content', () => {
   save()
   vi.runAllTimers()
   expect(local.get('list')).toBeNull()
-  save(1)
-  vi.runAllTimers()
-  expect(local.get('list')).toBe('[1]')
+  // The second time it is the very text that was written last: the same person, back again.
+  for (let round = 0; round < 2; round++) {
+    local.remove('list')
+    save(1)
+    vi.runAllTimers()
+    expect(local.get('list')).toBe('[1]')
+  }
 })

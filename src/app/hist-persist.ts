@@ -47,10 +47,11 @@ export function createHistPersist({ key, get, storage = local }: PersistOptions)
     else stats.skipped++
   }
 
-  /** After the identity wipe removed the key, an empty list must not bring it back. */
+  /** After the identity wipe removed the key, an empty list must not bring it back, and any other must. */
   function isNews(text: string): boolean {
-    if (text === '[]' && written !== undefined && storage.get(key) === null) written = text
-    return text !== written
+    if (text !== written && text !== '[]') return true
+    const wiped = written !== undefined && storage.get(key) === null
+    return wiped ? text !== '[]' : text !== written
   }
 
   function write(text: string): void {

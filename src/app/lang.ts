@@ -81,7 +81,8 @@ export function sendUnsentLang(): void {
 /** The device keeps its language, but one person's unsent choice must not become the next person's. */
 export function resetLangForIdentity(): void {
   markUnsent(false)
-  langPickerOpen = false
+  speechPin = ''
+  langPickerOpen = speechPickerOpen = false
   renderMasterBrain()
 }
 

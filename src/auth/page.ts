@@ -1,6 +1,6 @@
 /** What all flows of the standalone pages do to the page: screens, banner, field errors, and the way onward. */
 
-import { byId, type Child, h } from '@/ui/dom'
+import { byId, type Child, eraseField, h } from '@/ui/dom'
 import { inNativeShell } from '@/util/native-shell'
 import { type TextKey, tt } from './texts'
 
@@ -20,6 +20,8 @@ export function field(name: FieldName): HTMLInputElement {
 
 export function showScreen(shown: (typeof SCREENS)[number]): void {
   for (const id of SCREENS) byId(id).hidden = id !== shown
+  // The page may stay open, or come back, for somebody else.
+  if (shown !== 'formScreen') document.querySelectorAll<HTMLInputElement>('input.field').forEach(eraseField)
 }
 
 export function showDone(key: TextKey, ...extras: Node[]): void {
@@ -35,6 +37,7 @@ export function setMsg(text: string, kind: 'ok' | 'err' = 'err'): void {
   banner.textContent = text
   banner.className = kind
   banner.hidden = !text
+  banner.scrollIntoView({ block: 'nearest' })
 }
 
 /** Without words it clears the field's error. */
@@ -76,9 +79,9 @@ export function withNext(path: string): string {
   return `${path}?next=${encodeURIComponent(nextPath())}`
 }
 
-/** Says that it is done, and leaves for the destination. */
+/** Says that it is done, and leaves for the destination; Back does not lead here again. */
 export function goNext(done: TextKey): void {
   showDone(done)
   setMsg(tt('redirecting'), 'ok')
-  setTimeout(() => location.assign(nextPath()), REDIRECT_MS)
+  setTimeout(() => location.replace(nextPath()), REDIRECT_MS)
 }

@@ -1,15 +1,13 @@
 /** The account requests of the standalone pages, their failures in words, and the token that they leave for the app. */
 
-import { markSessionAlive } from '@/net/sign-in-marks'
+import { type JsonReply, requestJson } from '@/net/request'
+import { markSignedIn } from '@/net/sign-in-marks'
 import { local } from '@/net/storage'
-import { asRecord, asText, isRecord, parseJson } from '@/util/read'
+import { asText, isRecord } from '@/util/read'
 import { table } from '@/util/table'
 import { type TextKey, tt } from './texts'
 
-export interface Answer {
-  status: number
-  j: Record<string, unknown>
-}
+export type Answer = JsonReply
 
 const BACKEND_KEY = 'ew_backend'
 const TIMEOUT_MS = 12_000
@@ -29,18 +27,8 @@ const ERROR_TEXTS = table<TextKey>({
 const ERROR_TEXTS_UNSENT = table<TextKey>({ code_expired: 'codeExpiredResend', code_too_many: 'codeTooManyResend' })
 
 /** Null when no answer came. */
-export async function post(path: string, body: object, bearer = ''): Promise<Answer | null> {
-  try {
-    const response = await fetch(path, {
-      method: 'POST',
-      headers: { 'Content-Type': 'application/json', ...(bearer && { Authorization: `Bearer ${bearer}` }) },
-      body: JSON.stringify(body),
-      signal: AbortSignal.timeout(TIMEOUT_MS),
-    })
-    return { status: response.status, j: asRecord(parseJson(await response.text())) }
-  } catch {
-    return null
-  }
+export function post(path: string, body: object, token = ''): Promise<Answer | null> {
+  return requestJson(path, { method: 'POST', timeoutMs: TIMEOUT_MS, token, body }).catch(() => null)
 }
 
 export function succeeded(answer: Answer | null): boolean {
@@ -61,6 +49,5 @@ export function storeToken(token: string): void {
   if (!token) return
   const stored = local.getJson(BACKEND_KEY)
   local.setJson(BACKEND_KEY, { ...(isRecord(stored) ? stored : { mode: 'cloud' }), token })
-  // Without remember-me the app would take that start for a cold one and throw the token away.
-  markSessionAlive()
+  markSignedIn()
 }

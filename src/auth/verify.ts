@@ -19,6 +19,7 @@ export function enterVerify(email: string, mailSent: boolean, token: string): vo
   setMsg('')
   showMailState(email, mailSent)
   code.focus()
+  // No `maxlength`: it would cut a pasted "123 456" before its last digit.
   code.oninput = () => {
     code.value = codeDigits(code.value)
     fieldErr('code')

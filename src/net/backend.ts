@@ -22,7 +22,7 @@ export interface BackendConfig {
   key?: string
 }
 
-const BACKEND_KEY = 'ew_backend'
+export const BACKEND_KEY = 'ew_backend'
 const TEXT_FIELDS = ['token', 'endpoint', 'provider', 'model', 'key'] as const
 const ANON_TIMEOUT_MS = 8000
 const NO_INJECTED_TOKEN = '__WS_TOKEN__'
@@ -87,6 +87,11 @@ export function dropBackendToken(): void {
   if (!backend) return
   backend.token = ''
   saveBackend(backend)
+}
+
+/** A provider key that was never handed over is its owner's secret, not the device's. */
+export function dropStoredKey(): void {
+  if (backend?.key) saveBackend({ ...backend, key: undefined })
 }
 
 /** What stands before the path of every request. */

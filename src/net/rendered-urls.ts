@@ -21,6 +21,10 @@ export function noteRendered(url: string): boolean {
   return true
 }
 
+export function forgetRenderedUrls(): void {
+  rendered.clear()
+}
+
 /** Calling it again changes nothing. */
 export function installRenderedWatch(): void {
   // Neither event bubbles, and some videos only ever report their first frame.

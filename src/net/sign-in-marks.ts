@@ -1,8 +1,9 @@
-/** The two marks by which the app and the standalone sign-in pages know what happened in this browser before them. */
+/** The marks by which the app and the standalone sign-in pages know what happened in this browser before them. */
 
 import { local, session } from './storage'
 
 const SESSION_ALIVE_KEY = 'ew_sess_alive'
+const JUST_SIGNED_IN_KEY = 'ew_just_signed_in'
 const GOOGLE_MARK_KEY = 'ew_google_started'
 const GOOGLE_MARK_MS = 15 * 60_000
 
@@ -13,6 +14,22 @@ export function markSessionAlive(): void {
 
 export function isSessionAlive(): boolean {
   return session.get(SESSION_ALIVE_KEY) !== null
+}
+
+/** A standalone page has stored a token, and the app's next start in this tab is to take it up. */
+export function markSignedIn(): void {
+  // Without remember-me that start would count as a cold one, and throw the token away.
+  markSessionAlive()
+  session.set(JUST_SIGNED_IN_KEY, '1')
+  // A Google sign-in that was given up must not vouch for a token in the address that the page goes on to.
+  local.remove(GOOGLE_MARK_KEY)
+}
+
+/** A mark answers yes once. */
+export function takeSignedInMark(): boolean {
+  const marked = session.get(JUST_SIGNED_IN_KEY) !== null
+  session.remove(JUST_SIGNED_IN_KEY)
+  return marked
 }
 
 /** Anybody can send a link with a token in it. Only this mark says that the person here asked for one. */

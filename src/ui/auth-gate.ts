@@ -2,7 +2,7 @@
 
 import { attempt } from '@/util/attempt'
 import { holdDialog } from './dialog'
-import { byId } from './dom'
+import { byId, eraseField } from './dom'
 
 export type AuthView = 'authMain' | 'authVerify' | 'authReset' | 'authPick'
 
@@ -48,7 +48,7 @@ export function onAuthView(draw: (view: AuthView | null) => void): void {
 }
 
 export function emptyAuthFields(): void {
-  for (const field of byId('authgate').querySelectorAll<HTMLInputElement>('input.field')) field.value = ''
+  byId('authgate').querySelectorAll<HTMLInputElement>('input.field').forEach(eraseField)
 }
 
 /** Leaves nothing that one person typed or was told, and no key locked by their request. */

@@ -1,7 +1,7 @@
 /** The sign-in gate's four views. This only builds them; `app/account` gives them their behaviour. */
 
 import { type MessageKey, t } from '@/i18n'
-import { CODE_DIGITS } from '@/util/credentials'
+import { codeDigits } from '@/util/credentials'
 import type { AuthView } from './auth-gate'
 import { byId, type Child, h, type Props } from './dom'
 
@@ -84,10 +84,13 @@ function createVerify() {
   const code = field('authCode', 'auth.verify.ph', {
     inputmode: 'numeric',
     autocomplete: 'one-time-code',
-    maxlength: CODE_DIGITS,
     'aria-labelledby': 'authVerifyTitle',
     'aria-describedby': sub.id,
   })
+  // No `maxlength`: it would cut a pasted "123 456" before its last digit.
+  code.oninput = () => {
+    code.value = codeDigits(code.value)
+  }
   const submit = submitKey('authVerifyBtn', 'auth.verify.btn')
   const other = authLink('authVerifyOther', 'acct.switch.other')
   const resend = authLink('authResend', 'auth.verify.resend')

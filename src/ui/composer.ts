@@ -1,6 +1,6 @@
 /** The text field of the composer: it grows with its text, sends on Enter, and never loses what was typed into it. */
 
-import { isEnter } from './dom'
+import { eraseField, isEnter } from './dom'
 
 export interface ComposerDeps {
   ta: HTMLTextAreaElement
@@ -64,6 +64,7 @@ export function editInComposer(text: string): void {
 
 export function resetComposer(): void {
   borrowed = draftAside = ''
+  eraseField(field)
   setComposerText('')
 }
 

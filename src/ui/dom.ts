@@ -64,3 +64,11 @@ export function isEnter(event: KeyboardEvent): boolean {
 function isPresent<Value>(value: Value | false | null | undefined): value is Value {
   return value !== false && value !== null && value !== undefined
 }
+
+/** Empties a field for good. Undo and Redo would bring its text back, even a password, unless it has left the page. */
+export function eraseField(field: HTMLInputElement | HTMLTextAreaElement): void {
+  const hadFocus = field === document.activeElement
+  field.value = ''
+  field.parentNode?.insertBefore(field, field.nextSibling)
+  if (hadFocus) field.focus({ preventScroll: true })
+}

@@ -3,14 +3,14 @@
  * a cold start without remember-me), and none of that may hand one person's chats to the next.
  */
 
-import { backendToken } from '@/net/backend'
+import { BACKEND_KEY, backendToken } from '@/net/backend'
 import { guardLocalWrites, local } from '@/net/storage'
 import { asRecord, asText } from '@/util/read'
 import { tokenIdentity } from '@/util/token-identity'
-import { ACCT_HINT_KEY, deps, isLocalMode, isLoggedIn } from './state'
+import { ACCT_HINT_KEY, deps, isLocalMode } from './state'
 
 const OWNER_KEY = 'ew_owner'
-const BACKEND_KEY = 'ew_backend'
+const NOBODY = '-'
 
 /** Whom this page is signed in as, provided that the device stored the same. */
 let pageUid = ''
@@ -35,32 +35,28 @@ export function claimLocalData(): void {
   local.set(OWNER_KEY, uid)
 }
 
+/** Not removed: what another tab is still writing at this moment must not pass for the next person's. */
 export function releaseLocalData(): void {
+  local.set(OWNER_KEY, NOBODY)
   pageUid = ''
-  local.remove(OWNER_KEY)
 }
 
-/** True when another tab has stored another person's token since this page signed in. */
-export function anotherPersonIsStored(): boolean {
-  const stored = pageUid && storedUid()
-  return stored !== '' && stored !== pageUid
+/** In another tab this page's person signed out or was replaced; or nobody is signed in here, and somebody is there. */
+export function sessionMovedOn(): boolean {
+  const stored = storedUid()
+  if (stored === tokenIdentity(backendToken())) return false
+  if (pageUid) return stored !== pageUid
+  return stored === local.get(OWNER_KEY) && local.get(ACCT_HINT_KEY) !== null
 }
 
 export function watchOtherTabs(): void {
-  // The event below comes a moment late, and to a frozen page much later: until then this page writes nothing.
-  guardLocalWrites(() => !anotherPersonIsStored())
+  // The event below comes a moment late, and to a sleeping page much later or never: until then it writes nothing.
+  guardLocalWrites(() => !sessionMovedOn())
   const check = () => sessionMovedOn() && deps.yieldToOtherTab()
   addEventListener('storage', ({ key }) => [BACKEND_KEY, ACCT_HINT_KEY, null].includes(key) && check())
-  addEventListener('pageshow', ({ persisted }) => persisted && check())
+  addEventListener('pageshow', check)
   document.addEventListener('resume', check)
-}
-
-/** Elsewhere this page's person signed out or was replaced; or nobody is signed in here, and somebody is there. */
-function sessionMovedOn(): boolean {
-  const stored = storedUid()
-  if (pageUid) return stored !== pageUid
-  const signedInThere = stored !== '' && local.get(ACCT_HINT_KEY) !== null
-  return !isLoggedIn() && signedInThere && stored !== tokenIdentity(backendToken())
+  document.addEventListener('visibilitychange', check)
 }
 
 function storedUid(): string {

@@ -2,7 +2,14 @@
 
 import { t } from '@/i18n'
 import { backendToken } from '@/net/backend'
-import { dropFragment, isSessionAlive, markSessionAlive, takeGoogleMark, tokenInFragment } from '@/net/sign-in-marks'
+import {
+  dropFragment,
+  isSessionAlive,
+  markSessionAlive,
+  takeGoogleMark,
+  takeSignedInMark,
+  tokenInFragment,
+} from '@/net/sign-in-marks'
 import { local } from '@/net/storage'
 import { isAuthGateOpen } from '@/ui/auth-gate'
 import { uiConfirm } from '@/ui/confirm'
@@ -20,21 +27,21 @@ let unaskedToken = ''
 /** Without remember-me a session ends with its tab. */
 export function enforceRememberOnBoot(): void {
   if (!isRemember() && !isSessionAlive()) {
+    // First, or the stored session would pass for another tab's as soon as this page lets go of the token.
+    local.remove(ACCT_HINT_KEY)
     blankToken()
     dropAllTokens()
-    local.remove(ACCT_HINT_KEY)
   }
   markSessionAlive()
 }
 
-/** Adopts the token of a Google sign-in that was started in this browser. True when one was stored. */
-export async function captureHashToken(): Promise<boolean> {
+/** Adopts the token of a Google sign-in that was started in this browser. */
+export async function captureHashToken(): Promise<void> {
   const token = tokenInFragment()
   dropFragment()
-  if (!token) return false
+  if (!token) return
   if (takeGoogleMark()) backFromGoogle = (await attemptAsync('account', () => replaceToken(token))) === true
   else unaskedToken = token
-  return backFromGoogle
 }
 
 /** A returning user counts as signed in until the service says otherwise. */
@@ -45,7 +52,8 @@ export function restoreAcctHint(): void {
 
 /** Decides the gate on what the device knows, and again when the service has answered. */
 export function settleLoginGate(): void {
-  if (!backFromGoogle) enforceLoginGate()
+  // The form must not flash over a sign-in that has just succeeded.
+  if (!takeSignedInMark() && !backFromGoogle) enforceLoginGate()
   if (unaskedToken) askBeforeAdopting(unaskedToken)
   unaskedToken = ''
   const wasIn = loginStands()
