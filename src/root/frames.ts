@@ -16,6 +16,7 @@ import { FRAME } from '@/wire/frames'
 import type { Down, FrameHandlers } from '@/wire/types'
 import { applyServerResetEpoch } from './dashboard'
 import { updateBrainModel } from './header'
+import { setOrbState } from './stand-ins'
 import { permPending, replyBooks, usageByBrain } from './state'
 import { MF } from './wiring/transcript'
 
@@ -52,13 +53,14 @@ function onBrainSwitched({ brain }: Down<'brain_switched'>): void {
 }
 
 function onClearBrain({ brain, resetEpoch }: Down<'clear_brain'>): void {
-  if (!brain) return
+  if (!asText(brain)) return
   if (isMasterId(brain)) endThinking()
   if (Number.isSafeInteger(resetEpoch) && Number(resetEpoch) >= 1) applyServerResetEpoch(brain, resetEpoch)
-  else clearBrainData(brain)
+  else clearBrainData(uKey(brain))
   HS.clearLine(brain, resetEpoch)
   if (!sameThread(brain, activeBrain)) return
   setStatus('')
+  setOrbState('')
   syncSendMode()
   renderThread()
 }
