@@ -41,6 +41,19 @@ test.for(['zh', 'ar'] as const)('a switch to %s leaves no English on any screen'
   expect(await phone.page.locator('#langDisplay .slot:focus').count()).toBe(1)
 })
 
+test('in Arabic, an address that begins with digits still reads from the left', async ({ cloud, device }) => {
+  cloud.me.email = '123@mail.example'
+  const phone = await device({ locale: 'ar' })
+  await openSettings(phone)
+  const digitsLead = await phone.page.getByText(cloud.me.email).evaluate((address) => {
+    const firstDigit = new Range()
+    firstDigit.setStart(address.firstChild ?? address, 0)
+    firstDigit.setEnd(address.firstChild ?? address, 1)
+    return firstDigit.getBoundingClientRect().left - address.getBoundingClientRect().left < 1
+  })
+  expect(digitsLead).toBe(true)
+})
+
 test('a language chosen offline replaces an earlier choice in the cloud, even after a restart', async ({
   phone,
   cloud,

@@ -34,6 +34,7 @@ const MENTIONS: [text: MessageKey, control: MessageKey][] = [
   ['agentlogin.noreply', 'agentlogin.btn'],
   ['agentlogin.notsent', 'agentlogin.btn'],
   ['agentlogin.timeout', 'agentlogin.btn'],
+  ['askhuman.expired', 'askhuman.deny'],
   ['askhuman.handoffRisk', 'askhuman.handoffDone'],
   ['askhuman.handoffRisk', 'askhuman.handoffSkip'],
   ['askhuman.risk', 'askhuman.allow'],
@@ -91,6 +92,10 @@ test('no English is left over', () => {
   expect(keysOf(offenders((text, { en }, lang) => lang === 'es' && text === en && hasLatinWord(text)))).toEqual(
     SAME_IN_SPANISH,
   )
+})
+
+test('Arabic isolates addresses and paths, or 123@mail.example would read mail.example@123', () => {
+  expect(offenders((text, _, lang) => lang === 'ar' && /(?<!\u2068)\{(email|path|dir)\}/.test(text))).toEqual([])
 })
 
 test.each(MENTIONS)('%s names %s by its label', (text, control) => {

@@ -50,7 +50,7 @@ export function buildSettingsPage(pane: HTMLElement, deps: SettingsDeps): Settin
 }
 
 function accountCard(deps: SettingsDeps): Section {
-  const name = h('span', { id: 'metab-acctname' })
+  const name = h('bdi', { id: 'metab-acctname' })
   const sub = h('span', { id: 'metab-acctsub' })
   const avatar = h('span', { class: 'setpg-av' }, icon('user-round'))
   const onclick = () => (deps.getAccount() ? deps.openVerifyGate() : deps.openLoginGate())

@@ -25,7 +25,7 @@ export default {
     ko: '아직 온라인인 컴퓨터가 없어요',
     ru: 'Компьютеров в сети пока нет',
     es: 'Aún no hay ordenadores en línea',
-    ar: 'لا حواسيب متصلة بعد',
+    ar: 'لا توجد حواسيب متصلة بعد',
   },
   'engines.no_engines': {
     zh: '这台电脑还没上报已安装的引擎',

@@ -90,7 +90,7 @@ export default {
     ko: '파일이 너무 커요({mb}MB 초과). 압축하거나 잘라서 다시 보내세요',
     ru: 'Файл слишком большой (больше {mb} МБ) — сожмите или обрежьте его и отправьте снова',
     es: 'Archivo demasiado grande (más de {mb} MB): comprímelo o recórtalo y vuelve a enviarlo',
-    ar: 'الملف كبير جدًا (يتجاوز {mb} ميغابايت) — اضغطه أو قصّه ثم أعد إرساله',
+    ar: 'الملف كبير جدًا (يتجاوز {mb} ميغابايت) — صغّر حجمه أو قصّه ثم أعد إرساله',
   },
   'attach.upload_auth_fail': {
     zh: '上传失败：无法确认你的登录状态',
@@ -145,7 +145,7 @@ export default {
     en: "couldn't confirm your sign-in",
     ko: '로그인 확인 실패',
     ru: 'вход не подтверждён',
-    es: 'no se pudo confirmar tu sesión',
+    es: 'no se ha podido confirmar tu sesión',
     ar: 'تعذّر التحقق من تسجيل دخولك',
   },
   'attach.why.fail': {

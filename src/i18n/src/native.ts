@@ -25,7 +25,7 @@ export default {
     ko: '{email} 계정으로 로그인되어 있어요. 로그아웃과 계정 삭제는 다음 업데이트에서 이 페이지에 추가돼요.',
     ru: 'Вы вошли как {email}. Выход и удаление аккаунта появятся на этой странице в следующем обновлении.',
     es: 'Sesión iniciada como {email}. Cerrar sesión y eliminar la cuenta aparecerán aquí en la próxima actualización.',
-    ar: 'تم تسجيل الدخول باسم {email}. سيظهر تسجيل الخروج وحذف الحساب في هذه الصفحة مع التحديث القادم.',
+    ar: 'تم تسجيل الدخول باسم \u2068{email}\u2069. سيظهر تسجيل الخروج وحذف الحساب في هذه الصفحة مع التحديث القادم.',
   },
   'native.acct.signedin2': {
     zh: '已登录 {email}',
@@ -33,7 +33,7 @@ export default {
     ko: '로그인됨: {email}',
     ru: 'Вы вошли как {email}',
     es: 'Sesión iniciada como {email}',
-    ar: 'تم تسجيل الدخول باسم {email}',
+    ar: 'تم تسجيل الدخول باسم \u2068{email}\u2069',
   },
   'native.auth.body': {
     zh: '用邮箱登录、注册或重置密码。',
@@ -62,8 +62,8 @@ export default {
     en: 'Recorded: you agreed to share what you send with the AI. You can withdraw anytime in Me → Consent.',
     ko: '기록했어요. 보내는 내용을 AI와 공유하는 데 동의했어요. 내 정보 → 동의에서 언제든 철회할 수 있어요.',
     ru: 'Записано: вы согласились передавать ИИ то, что отправляете. Отозвать можно в любой момент: Профиль → Согласие.',
-    es: 'Anotado: aceptas compartir con la IA lo que envíes. Puedes retirarlo cuando quieras en Yo → Consentimiento.',
-    ar: 'تم التسجيل: وافقت على مشاركة ما ترسله مع الذكاء الاصطناعي. يمكنك سحب موافقتك في أي وقت من أنا ← الموافقة.',
+    es: 'Anotado: aceptas compartir con la IA lo que envíes. Puedes retirarlo cuando quieras en Perfil → Consentimiento.',
+    ar: 'حُفظ اختيارك: وافقت على مشاركة ما ترسله مع الذكاء الاصطناعي. يمكنك سحب موافقتك في أي وقت من حسابي ← الموافقة.',
   },
   'native.consent.body': {
     zh: '只有在你同意后，文字、语音和你附上的文件才会发送给 AI。',
@@ -79,7 +79,7 @@ export default {
     ko: '나중에 하기로 기록했어요. 무언가 보내기 전에 다시 물어볼게요.',
     ru: 'Записано: не сейчас. Мы спросим снова, прежде чем что-либо отправить.',
     es: 'Anotado: ahora no. Volveremos a preguntar antes de enviar nada.',
-    ar: 'تم التسجيل: ليس الآن. سنسألك مجددًا قبل إرسال أي شيء.',
+    ar: 'حُفظ اختيارك: ليس الآن. سنسألك مجددًا قبل إرسال أي شيء.',
   },
   'native.consent.revoked': {
     zh: '已撤回同意：发送任何内容前我们会再问你。',

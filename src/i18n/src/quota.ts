@@ -61,7 +61,7 @@ export default {
     en: ' reset',
     ko: ' 초기화',
     ru: ' — сброс',
-    es: ' se restablece',
-    ar: ' موعد التجديد',
+    es: ' (se restablece)',
+    ar: ' (موعد التجديد)',
   },
 } satisfies Table

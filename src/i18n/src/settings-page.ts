@@ -18,7 +18,7 @@ export default {
     en: 'Usage source',
     ko: '사용량 출처',
     ru: 'Источник лимита',
-    es: 'Origen del uso',
+    es: 'Origen de la cuota',
     ar: 'مصدر الاستخدام',
   },
   'setpg.grp.devices': { zh: '设备', en: 'Devices', ko: '기기', ru: 'Устройства', es: 'Dispositivos', ar: 'الأجهزة' },
@@ -30,7 +30,7 @@ export default {
     es: 'Control de datos',
     ar: 'التحكم بالبيانات',
   },
-  'setpg.grp.about': { zh: '关于', en: 'About', ko: '정보', ru: 'О приложении', es: 'Acerca de', ar: 'حول' },
+  'setpg.grp.about': { zh: '关于', en: 'About', ko: '정보', ru: 'О приложении', es: 'Acerca de', ar: 'حول التطبيق' },
   'setpg.acct_in': {
     zh: '已登录',
     en: 'Signed in',

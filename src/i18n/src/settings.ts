@@ -22,7 +22,7 @@ export default {
   },
 
   'tabnav.chat': { zh: '聊天', en: 'Chats', ko: '채팅', ru: 'Чаты', es: 'Chats', ar: 'المحادثات' },
-  'tabnav.me': { zh: '我', en: 'Me', ko: '내 정보', ru: 'Профиль', es: 'Yo', ar: 'أنا' },
+  'tabnav.me': { zh: '我', en: 'Me', ko: '내 정보', ru: 'Профиль', es: 'Perfil', ar: 'حسابي' },
 
   'metab.back_chat': {
     zh: '返回聊天',
@@ -71,7 +71,7 @@ export default {
     ko: '데이터 동의',
     ru: 'Согласие на обработку данных',
     es: 'Consentimiento de datos',
-    ar: 'الموافقة على البيانات',
+    ar: 'الموافقة على معالجة البيانات',
   },
 
   'set.title': { zh: '设置', en: 'Settings', ko: '설정', ru: 'Настройки', es: 'Ajustes', ar: 'الإعدادات' },

@@ -44,7 +44,7 @@ export default {
     ar: 'ابحث في الأسماء أو الأوصاف',
   },
   'skills.unavailable': {
-    zh: '这个助手的技能列表暂时还没有',
+    zh: '暂时无法获取这个助手的技能列表',
     en: 'This assistant’s skill list is not available yet',
     ko: '이 어시스턴트의 스킬 목록은 아직 볼 수 없어요',
     ru: 'Список навыков этого ассистента пока недоступен',
@@ -57,7 +57,7 @@ export default {
     ko: '이 어시스턴트에는 아직 스킬이 없어요',
     ru: 'У этого ассистента пока нет навыков',
     es: 'Este asistente aún no tiene habilidades',
-    ar: 'لا مهارات لهذا المساعد بعد',
+    ar: 'لا توجد مهارات لهذا المساعد بعد',
   },
   'skills.no_plugins': {
     zh: '这个助手还没有连接器或插件',
@@ -65,7 +65,7 @@ export default {
     ko: '이 어시스턴트에는 아직 커넥터나 플러그인이 없어요',
     ru: 'У этого ассистента пока нет коннекторов и плагинов',
     es: 'Este asistente aún no tiene conectores ni complementos',
-    ar: 'لا موصِّلات أو إضافات لهذا المساعد بعد',
+    ar: 'لا توجد موصِّلات أو إضافات لهذا المساعد بعد',
   },
   'skills.no_match': {
     zh: '没有匹配项',
@@ -73,7 +73,7 @@ export default {
     ko: '일치하는 항목 없음',
     ru: 'Совпадений нет',
     es: 'Sin coincidencias',
-    ar: 'لا عناصر مطابقة',
+    ar: 'لا توجد عناصر مطابقة',
   },
   'skills.kind.skill': { zh: '技能', en: 'Skills', ko: '스킬', ru: 'Навыки', es: 'Habilidades', ar: 'المهارات' },
   'skills.kind.command': { zh: '命令', en: 'Commands', ko: '명령', ru: 'Команды', es: 'Comandos', ar: 'الأوامر' },

@@ -9,7 +9,7 @@ export default {
     ko: '상태 음성 안내',
     ru: 'Озвучивание статуса',
     es: 'Avisos de estado por voz',
-    ar: 'إعلانات الحالة',
+    ar: 'تنبيهات الحالة الصوتية',
   },
   'set.statusVoice.hint': {
     zh: '电脑上的助手断开或恢复时用语音告诉你；关闭后只在屏幕上显示',

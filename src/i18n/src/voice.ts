@@ -9,7 +9,7 @@ export default {
     ko: '통화 시작',
     ru: 'Начать звонок',
     es: 'Iniciar llamada',
-    ar: 'ابدأ مكالمة',
+    ar: 'بدء مكالمة',
   },
   'talk.starting': {
     zh: '正在连接…',
@@ -124,7 +124,7 @@ export default {
     en: '[voice generation failed]',
     ko: '[음성 생성 실패]',
     ru: '[не удалось озвучить]',
-    es: '[no se pudo generar la voz]',
+    es: '[no se ha podido generar la voz]',
     ar: '[فشل توليد الصوت]',
   },
   'voice.send_failed_retry': {
@@ -235,7 +235,7 @@ export default {
     en: ' timed out',
     ko: ' 시간 초과',
     ru: ' — время ожидания истекло',
-    es: ' fuera de tiempo',
+    es: ' (tiempo agotado)',
     ar: ' تجاوز المهلة',
   },
 
@@ -245,7 +245,7 @@ export default {
     ko: '누르고 말하기',
     ru: 'Зажмите и говорите',
     es: 'Mantén para hablar',
-    ar: 'اضغط للتحدث',
+    ar: 'اضغط مطولًا للتحدث',
   },
   'ptt.not_ready': {
     zh: '麦克风还没就绪，按住后稍等一下再说',
@@ -271,7 +271,7 @@ export default {
     ko: '누르고 말하기',
     ru: 'Зажмите и говорите',
     es: 'Mantén para hablar',
-    ar: 'اضغط للتحدث',
+    ar: 'اضغط مطولًا للتحدث',
   },
   'pickup.to_ptt': {
     zh: '已改为按住说话：不按就不开麦',
@@ -279,7 +279,7 @@ export default {
     ko: '누르고 말하기 켜짐: 누르기 전에는 마이크가 꺼져 있어요',
     ru: 'Режим удержания: микрофон выключен, пока вы не зажмёте кнопку',
     es: 'Mantén para hablar: el micro sigue apagado hasta que pulses',
-    ar: 'تم تفعيل الضغط للتحدث: يبقى الميكروفون مغلقًا حتى تضغط',
+    ar: 'تم تفعيل الضغط المطوّل للتحدث: يبقى الميكروفون مغلقًا حتى تضغط',
   },
   'pickup.to_live': {
     zh: '已改回一直收音：直接说就行',
@@ -295,7 +295,7 @@ export default {
     en: 'Stop speaking',
     ko: '읽기 중지',
     ru: 'Остановить речь',
-    es: 'Dejar de hablar',
+    es: 'Detener la lectura',
     ar: 'إيقاف الكلام',
   },
   'speak.state_on': {
@@ -315,7 +315,7 @@ export default {
     ar: 'الردود الصوتية متوقفة — اضغط لسماع الردود',
   },
   'speak.call_title': {
-    zh: '这个聊天的语音回复已关闭',
+    zh: '当前聊天的语音回复已关闭',
     en: 'Spoken replies are off for this chat',
     ko: '이 채팅은 음성 답변이 꺼져 있어요',
     ru: 'В этом чате голосовые ответы выключены',
@@ -327,7 +327,7 @@ export default {
     en: 'To hear answers in a call, turn spoken replies on first.',
     ko: '통화에서 답변을 들으려면 먼저 음성 답변을 켜세요.',
     ru: 'Чтобы слышать ответы во время звонка, сначала включите голосовые ответы.',
-    es: 'Para oír las respuestas en una llamada, actívalas primero.',
+    es: 'Para oír las respuestas en una llamada, activa primero las respuestas de voz.',
     ar: 'لسماع الإجابات في المكالمة، فعّل الردود الصوتية أولًا.',
   },
   'speak.call_ok': {

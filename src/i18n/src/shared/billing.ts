@@ -132,7 +132,7 @@ export default {
     ko: '요금제 사용량 · {plan} · {email}',
     ru: 'Лимиты тарифа · {plan} · {email}',
     es: 'Uso del plan · {plan} · {email}',
-    ar: 'استخدام الخطة · {plan} · {email}',
+    ar: 'استخدام الخطة · {plan} · \u2068{email}\u2069',
   },
   'ring.row.session': {
     zh: '当前会话',
@@ -230,7 +230,7 @@ export default {
     ko: '답변 중이에요. 끝난 뒤 압축하세요',
     ru: 'Идёт ответ — сожмите, когда он закончится',
     es: 'Está respondiendo; compacta cuando termine',
-    ar: 'إنه يرد الآن — اضغط المحادثة بعد انتهائه',
+    ar: 'يرد الآن — يمكن ضغط المحادثة بعد انتهائه',
   },
   'ring.compact_bgbusy': {
     zh: '它在忙别的事，忙完再压缩',
@@ -238,7 +238,7 @@ export default {
     ko: '다른 작업 중이에요. 끝난 뒤 압축하세요',
     ru: 'Он занят другой работой — сожмите, когда закончит',
     es: 'Está con otro trabajo; compacta cuando termine',
-    ar: 'إنه مشغول بعمل آخر — اضغط المحادثة بعد انتهائه',
+    ar: 'مشغول بعمل آخر — يمكن ضغط المحادثة بعد انتهائه',
   },
   'ring.aria': {
     zh: '{what} · 查看上下文和套餐用量',

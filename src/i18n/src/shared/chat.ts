@@ -33,7 +33,7 @@ export default {
     ko: '이전 메시지가 없어요',
     ru: 'Более ранних сообщений нет',
     es: 'No hay mensajes anteriores',
-    ar: 'لا رسائل أقدم',
+    ar: 'لا توجد رسائل أقدم',
   },
   'hist.gap_loading': {
     zh: '加载中…',
@@ -71,7 +71,7 @@ export default {
     ar: 'تعذّر الحذف — الرسالة ما زالت موجودة',
   },
   'hist.search': {
-    zh: '搜索这个聊天',
+    zh: '搜索聊天记录',
     en: 'Search this chat',
     ko: '이 채팅에서 검색',
     ru: 'Поиск в этом чате',
@@ -79,7 +79,7 @@ export default {
     ar: 'البحث في هذه المحادثة',
   },
   'hist.search_ph': {
-    zh: '搜索这个对话',
+    zh: '搜索当前对话',
     en: 'Search this conversation',
     ko: '이 대화에서 검색',
     ru: 'Поиск по диалогу',
@@ -100,7 +100,7 @@ export default {
     ko: '결과 없음',
     ru: 'Ничего не найдено',
     es: 'Sin resultados',
-    ar: 'لا نتائج',
+    ar: 'لا توجد نتائج',
   },
   'hist.search_failed': {
     zh: '搜索失败',
@@ -164,7 +164,7 @@ export default {
     zh: '已记住：{t}',
     en: 'Remembered: {t}',
     ko: '기억함: {t}',
-    ru: 'Запомнено: {t}',
+    ru: 'Сохранено в памяти: {t}',
     es: 'Recordado: {t}',
     ar: 'حُفظ في الذاكرة: {t}',
   },

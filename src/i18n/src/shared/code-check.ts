@@ -80,7 +80,7 @@ export default {
     en: "Couldn't check this time",
     ko: '이번에는 검사하지 못했어요',
     ru: 'В этот раз проверить не удалось',
-    es: 'Esta vez no se pudo revisar',
+    es: 'Esta vez no se ha podido revisar',
     ar: 'تعذّر الفحص هذه المرة',
   },
   'acw.check.notrun_reason': {
@@ -88,7 +88,7 @@ export default {
     en: "Couldn't check this time: {reason}",
     ko: '이번에는 검사하지 못했어요: {reason}',
     ru: 'В этот раз проверить не удалось: {reason}',
-    es: 'Esta vez no se pudo revisar: {reason}',
+    es: 'Esta vez no se ha podido revisar: {reason}',
     ar: 'تعذّر الفحص هذه المرة: {reason}',
   },
   'acw.check.reason.failsafe': {

@@ -13,7 +13,7 @@ export default {
   },
 
   'media.gone': {
-    zh: '这个已经没有了。',
+    zh: '内容已失效。',
     en: 'This one is no longer available.',
     ko: '더 이상 볼 수 없어요.',
     ru: 'Больше недоступно.',
@@ -21,7 +21,7 @@ export default {
     ar: 'لم يعد متاحًا.',
   },
   'media.unreachable': {
-    zh: '暂时取不到。',
+    zh: '暂时无法获取。',
     en: 'Cannot fetch it right now.',
     ko: '지금은 가져올 수 없어요.',
     ru: 'Сейчас не удаётся получить.',

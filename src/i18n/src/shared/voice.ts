@@ -26,7 +26,7 @@ export default {
     en: 'Release to send · slide up to cancel',
     ko: '놓으면 전송 · 위로 밀면 취소',
     ru: 'Отпустите для отправки · вверх — отмена',
-    es: 'Suelta para enviar · sube para cancelar',
+    es: 'Suelta para enviar · desliza arriba para cancelar',
     ar: 'ارفع إصبعك للإرسال · اسحب للأعلى للإلغاء',
   },
   'ptt.too_short': {
@@ -59,7 +59,7 @@ export default {
   'speak.toast_on': {
     zh: '{name} 会朗读回复',
     en: '{name} will read replies aloud',
-    ko: '{name} 답변을 소리 내어 읽어요',
+    ko: '{name}의 답변을 소리 내어 읽어 드려요',
     ru: '{name} будет озвучивать ответы',
     es: '{name} leerá las respuestas en voz alta',
     ar: 'سيقرأ {name} الردود بصوت مسموع',
@@ -67,7 +67,7 @@ export default {
   'speak.toast_off': {
     zh: '{name} 将只用文字回复',
     en: '{name} will reply in text only',
-    ko: '{name} 답변을 텍스트로만 보내요',
+    ko: '{name}의 답변을 텍스트로만 보여 드려요',
     ru: '{name} будет отвечать только текстом',
     es: '{name} responderá solo por escrito',
     ar: 'سيرد {name} كتابةً فقط',
