@@ -6,12 +6,10 @@ import { countArrival, initScroll, mayTrim, pinInNextFrame } from './bubble/scro
 import { h } from './dom'
 import { renderMarkdown } from './mdrender'
 
-export { announce, initAnnouncer, silenceAnnouncer } from './bubble/announce'
+export { ANNOUNCED_MAX, announce, initAnnouncer, silenceAnnouncer } from './bubble/announce'
 export {
   backToBottom,
-  followBottom,
   holdScroll,
-  mediaGrew,
   onScrollState,
   pinBottomSoon,
   pinInNextFrame,

@@ -40,6 +40,7 @@ export function mergeHistory(local: HistEntry[], batch: unknown, key: HistKey, s
   const entries = entriesIn(batch)
   if (entries.length === 0) return result
 
+  const byNumber = new Map<number, Slot[]>()
   const byKey = new Map<string, Slot[]>()
   const byRid = new Map<string, Slot[]>()
   const numbers = new Set(entries.map(seqOf))
@@ -51,7 +52,7 @@ export function mergeHistory(local: HistEntry[], batch: unknown, key: HistKey, s
     const claim = sameRid && claimReplyRid(sameRid, incoming)
     if (claim?.changed) land(claim.entry)
     if (claim) continue
-    const slot = pickSlot(byKey.get(key(incoming)) ?? [], incoming)
+    const slot = pickSlot(slotsWithKeyOf(incoming), incoming)
     if (slot) claimSlot(slot, incoming)
     else append(incoming)
   }
@@ -61,8 +62,16 @@ export function mergeHistory(local: HistEntry[], batch: unknown, key: HistKey, s
   /** Only what this batch could claim is indexed, so that one new line does not cost a key for every old one. */
   function index(slot: Slot): void {
     const { entry } = slot
-    if (!seqOf(entry) || numbers.has(seqOf(entry))) enlist(byKey, key(entry), slot)
+    const seq = seqOf(entry)
+    if (!seq) enlist(byKey, key(entry), slot)
+    else if (numbers.has(seq)) enlist(byNumber, seq, slot)
     if (entry.rid && rids.has(String(entry.rid))) enlist(byRid, String(entry.rid), slot)
+  }
+
+  function slotsWithKeyOf(incoming: HistEntry): Slot[] {
+    const wanted = key(incoming)
+    const numbered = byNumber.get(seqOf(incoming))?.filter(({ entry }) => key(entry) === wanted) ?? []
+    return byKey.size > 0 ? numbered.concat(byKey.get(wanted) ?? []) : numbered
   }
 
   function land(entry: HistEntry): void {
@@ -144,7 +153,7 @@ export function interimTailCount(entries: readonly HistEntry[], tail: readonly H
   return tail.every((entry, at) => entries[entries.length - tail.length + at] === entry) ? tail.length : 0
 }
 
-function enlist(index: Map<string, Slot[]>, key: string, slot: Slot): void {
+function enlist<Key>(index: Map<Key, Slot[]>, key: Key, slot: Slot): void {
   const slots = index.get(key)
   if (slots) slots.push(slot)
   else index.set(key, [slot])

@@ -45,7 +45,7 @@ export function claimReplyRid(
   const entry = local.find((one) => sameReplyRid(one, incoming))
   if (!entry) return undefined
   const news = entry.thinking ? { ...incoming, thinking: entry.thinking } : incoming
-  let changed = Object.entries(news).some(([field, value]) => !sameValue(Reflect.get(entry, field), value))
+  let changed = Object.keys(news).some((field) => !sameValue(Reflect.get(entry, field), Reflect.get(news, field)))
   if (changed) Object.assign(entry, news)
   if (entry.seq && entry.pend) changed = delete entry.pend
   return { entry, changed }

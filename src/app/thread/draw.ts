@@ -30,13 +30,14 @@ import { lineView } from '@/util/hist-frame'
 import { interimTailCount } from '@/util/hist-merge'
 import { inNativeShell } from '@/util/native-shell'
 import { makeScreenNet } from '@/util/screen-net'
-import { threadSig } from '@/util/thread-sig'
 import { dupNarrationDrop } from '@/viewcore/narration-dup'
 import { loginStands } from '../account'
 import { chatHidden } from '../chat-shown'
 import { markOrphanedLines } from '../voice-send'
 import { deps } from './deps'
 import { renderEntry } from './entry'
+import { inLiveOrder } from './live-order'
+import { entrySig } from './signature'
 import { activeBrain, HS, hist } from './store'
 
 export const _net = makeScreenNet({
@@ -63,7 +64,7 @@ let drawnForSomebody: boolean | undefined
 
 /** The signature and the drawing both go by this one list. While nobody is signed in it is nobody's to see. */
 export function currentThreadEntries(): HistEntry[] {
-  return loginStands() ? lineView(HS, hist, activeBrain) : []
+  return loginStands() ? inLiveOrder(lineView(HS, hist, activeBrain)) : []
 }
 
 /** `arriving`: entries that make their entrance when they stand at the very end. */
@@ -175,10 +176,9 @@ function draw(all: HistEntry[], from: number, arriving: readonly HistEntry[] = [
   const entries = all.slice(from)
   const kind = akindOf(activeBrain)
   // Time stamps and marks are worded in the language, and by the day, of their drawing.
-  const wording = `${getCurLang()} ${new Date().getDate()}`
-  // Whether the cloud has our acknowledgement does not show, and it changes for every reply.
-  const items = entries.map((entry) => ({ entry, sig: threadSig(activeBrain, wording, [{ ...entry, delivered: 1 }]) }))
-  const sig = [activeBrain, kind, wording, from, ...items.map((item) => item.sig)].join()
+  const setting = `${activeBrain} ${getCurLang()} ${new Date().getDate()}`
+  const items = entries.map((entry) => ({ entry, sig: entrySig(entry, setting) }))
+  const sig = [setting, kind, from, ...items.map((item) => item.sig)].join()
   const changed = sig !== drawnSig
 
   if (changed) {

@@ -1,7 +1,7 @@
 /** Takes the cloud's `history` and `history_removed` frames into the local list, and does what follows from them. */
 
 import { ackRenderedReplies } from '@/net/reply-ack'
-import { announce } from '@/ui/bubble'
+import { ANNOUNCED_MAX, announce } from '@/ui/bubble'
 import { chatOpen, onSyncChange } from '@/ui/hist-tools'
 import { endThinking } from '@/ui/thinkline'
 import { freshReplyThreads } from '@/ui/unseen'
@@ -77,7 +77,8 @@ function showNews(landed: HistEntry[], before: ReadonlySet<HistEntry>): void {
   const replies = landed.filter((entry) => inOpenThread(entry) && isAssistantReply(entry))
   if (replies.length > 0) endThinking()
   renderNews(interimLandedOnly(landed, inOpenThread))
-  if (chatOpen()) for (const reply of replies) if (!before.has(reply)) announce(shownText(reply))
+  const unheard = chatOpen() ? replies.filter((reply) => !before.has(reply)) : []
+  for (const reply of unheard.slice(-ANNOUNCED_MAX)) announce(shownText(reply))
 }
 
 function noteFreshReplies(before: HistEntry[], landed: HistEntry[]): void {

@@ -4,7 +4,7 @@ import { h } from '../dom'
 
 /** Long enough to be picked up; afterwards the words would only be met twice by someone who walks the page. */
 const KEEP_MS = 5000
-const LINES_MAX = 10
+export const ANNOUNCED_MAX = 10
 
 let region: HTMLElement | undefined
 let sweepTimer = 0
@@ -15,7 +15,7 @@ export function initAnnouncer(liveRegion: HTMLElement): void {
 
 export function announce(text: string): void {
   if (!region || !text) return
-  if (region.childElementCount >= LINES_MAX) region.firstElementChild?.remove()
+  if (region.childElementCount >= ANNOUNCED_MAX) region.firstElementChild?.remove()
   region.append(h('p', null, text))
   clearTimeout(sweepTimer)
   sweepTimer = window.setTimeout(silenceAnnouncer, KEEP_MS)
