@@ -6,6 +6,7 @@ import { fileURLToPath } from 'node:url'
 import { defineConfig } from 'vite'
 import { classicScripts } from './tools/classic-scripts.ts'
 import { devCloud } from './tools/dev-cloud.ts'
+import { frameNames } from './tools/frame-names.ts'
 import { icons } from './tools/icons.ts'
 import { languagePacks } from './tools/language-packs.ts'
 import { vendorFiles } from './tools/vendor-files.ts'
@@ -22,7 +23,7 @@ export default defineConfig({
   appType: 'mpa',
   cacheDir: join(home, 'node_modules/.vite'),
   resolve: { alias: { '@': src } },
-  plugins: [languagePacks(), icons(), classicScripts(src, ['auth']), vendorFiles(), devCloud()],
+  plugins: [languagePacks(), icons(), frameNames(), classicScripts(src, ['auth']), vendorFiles(), devCloud()],
   server: { host: '127.0.0.1', port: Number(process.env.PORT ?? 3000) },
   builder: {},
   build: { emptyOutDir: true, reportCompressedSize: false },

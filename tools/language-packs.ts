@@ -16,6 +16,8 @@ const RTL_LANGS = ['ar']
 const PAGE_LANG = /<html lang="(\w+)"/
 const EMPTY_KEYED_ELEMENT = /(\sdata-i18n(?:-html)?="([^"]+)"[^<>]*>)(?=\s*<\/)/g
 const ANY_KEY = /\sdata-i18n[\w-]*="([^"]+)"/g
+/** In the app's page. Filled with the addresses of the other packs, so that its head can ask for the one it needs. */
+const PACK_LIST = '<meta name="language-packs" content="">'
 
 export function languagePacks(): Plugin {
   let loading: Promise<Catalogue> | undefined
@@ -33,12 +35,13 @@ export function languagePacks(): Plugin {
     async load(id) {
       if (!id.startsWith(VIRTUAL)) return
       const name = id.slice(VIRTUAL.length)
-      return name === 'langs' ? languageList() : pack(await catalogue(), name)
+      if (name === 'langs') return languageList()
+      return name === 'keys' ? keyList(await catalogue()) : pack(await catalogue(), name)
     },
     hotUpdate({ file }) {
       if (!file.startsWith(TABLES_DIR)) return
       loading = undefined
-      return LANGS.flatMap((lang) => this.environment.moduleGraph.getModuleById(VIRTUAL + lang) ?? [])
+      return ['keys', ...LANGS].flatMap((name) => this.environment.moduleGraph.getModuleById(VIRTUAL + name) ?? [])
     },
     async transformIndexHtml(html, { bundle = {} }) {
       const texts = await catalogue()
@@ -48,12 +51,16 @@ export function languagePacks(): Plugin {
       if (unknown.length > 0) throw new Error(`The page names texts that no table has: ${unknown.join(', ')}`)
 
       const lang = PAGE_LANG.exec(html)?.[1] ?? 'en'
-      // Every start needs the English pack: asking for it beside the app's script saves a round trip.
-      const chunks = html.includes('<script type="module"') ? Object.values(bundle) : []
-      const english = chunks.filter((it) => it.type === 'chunk' && it.facadeModuleId === `${VIRTUAL}en`)
+      const chunks = html.includes(PACK_LIST) ? Object.values(bundle).filter((it) => it.type === 'chunk') : []
+      const filesOf = (names: string[]) =>
+        names.flatMap((name) => chunks.filter(({ moduleIds }) => moduleIds.includes(VIRTUAL + name)))
+      const others = filesOf(LANGS.filter((code) => code !== 'en')).map(({ fileName }) => `/${fileName}`)
       return {
-        html: html.replace(EMPTY_KEYED_ELEMENT, (_, tag: string, key: string) => tag + texts[key]?.[lang]),
-        tags: english.map(({ fileName }) => ({
+        html: html
+          .replace(EMPTY_KEYED_ELEMENT, (_, tag: string, key: string) => tag + texts[key]?.[lang])
+          .replace(PACK_LIST, PACK_LIST.replace('""', `"${others.join(' ')}"`)),
+        // Every start needs the English pack: asking for it beside the app's script saves a round trip.
+        tags: filesOf(['keys', 'en']).map(({ fileName }) => ({
           tag: 'link',
           attrs: { rel: 'modulepreload', crossorigin: true, href: `/${fileName}` },
           injectTo: 'head' as const,
@@ -71,7 +78,16 @@ function languageList(): string {
     export const PACKS = { ${LANGS.map((lang) => `${lang}: () => import('@/i18n/lang/${lang}')`).join(', ')} }`
 }
 
+/** A start loads two packs, and the keys would be a quarter of each: they come once, in a file of their own. */
+function keyList(catalogue: Catalogue): string {
+  return `
+    const KEYS = ${JSON.stringify(Object.keys(catalogue).sort().join(' '))}.split(' ')
+    export const packOf = (texts) => Object.fromEntries(KEYS.map((key, at) => [key, texts[at]]))`
+}
+
 function pack(catalogue: Catalogue, lang: string): string {
   const keys = Object.keys(catalogue).sort()
-  return `export const L = ${JSON.stringify(Object.fromEntries(keys.map((key) => [key, catalogue[key]?.[lang]])))}`
+  return `
+    import { packOf } from '@/i18n/lang/keys'
+    export const L = packOf(${JSON.stringify(keys.map((key) => catalogue[key]?.[lang]))})`
 }
