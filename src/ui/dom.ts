@@ -18,7 +18,7 @@ export function h<Tag extends keyof HTMLElementTagNameMap>(
   const el = document.createElement(tag)
   for (const name in props) {
     const value = props[name]
-    if (typeof value === 'function') Reflect.set(el, name, value)
+    if (typeof value === 'function') el.addEventListener(name.slice(2), (event) => Reflect.apply(value, el, [event]))
     else if (value === true) el.setAttribute(name, '')
     else if (isPresent(value)) el.setAttribute(name, String(value))
   }
