@@ -60,7 +60,7 @@ test('notices say what the cloud said, within bounds', async ({ cloud, device })
   const many = Array.from({ length: 15 }, (_, at) => `f${at}`)
   const cases: [frame: object, toast: string][] = [
     [{ type: 'catchup' }, '✅ Synced the work completed while you were away'],
-    [{ ...result, action: 'add', ok: false }, '⚠️ 操作没成功'],
+    [{ ...result, action: 'add', ok: false }, "⚠️ Couldn't do that"],
     [{ ...result, action: 'add', ok: false, error: '<b>full</b>' }, '⚠️ <b>full</b>'],
     [{ ...result, action: 'setperm', ok: false }, '⚠️ Not changed'],
     [{ ...result, action: 'setperm', ok: true }, 'Permission updated'],

@@ -3,6 +3,7 @@
 import { agentLiveChanged, applyAgentDone, busyLine } from '@/app/agents'
 import { headLine, setStatus } from '@/app/head-status'
 import { runDash } from '@/app/on-dash'
+import { endCancelledTurn } from '@/app/reply-frames'
 import { activeBrain, clearBrainData, HS, renderThread, switchToBrain } from '@/app/thread'
 import { t } from '@/i18n'
 import { markPong } from '@/net/ws'
@@ -44,6 +45,7 @@ export const frames: FrameHandlers = {
 function onAgentDone(frame: Down<'agent_done'>): void {
   applyAgentDone(frame)
   MF.agentDone(frame)
+  endCancelledTurn(frame)
   agentLiveChanged()
 }
 
@@ -76,7 +78,7 @@ function onAgentChangeResult(result: Down<'set_computer_agent_result'>): void {
   const { action, ok, error, note } = result
   if (action === 'login') return
   if (action === 'setperm') onPermResult(result)
-  else if (ok === false) toast(`⚠️ ${error || '操作没成功'}`, FAILURE_MS)
+  else if (ok === false) toast(`⚠️ ${error || t('queue.opFailed')}`, FAILURE_MS)
   else if (ok && note) toast(note, RESULT_MS)
 }
 
