@@ -121,6 +121,7 @@ test('queued lines are edited, recalled and put first, and a draft survives it',
 
   await press(phone, 'beta', 'Recall')
   await expect.poll(() => fateOf(phone, 'beta')).toEqual(['Recalled'])
+  expect(await phone.bubbles()).toEqual(['wait', 'Working.', 'omega', 'beta', 'gamma'])
   await press(phone, 'gamma', 'Send now')
   await expect.poll(phone.toast).toContain('first in line')
 
@@ -129,6 +130,66 @@ test('queued lines are edited, recalled and put first, and a draft survives it',
     .poll(phone.bubbles)
     .toEqual(['wait', 'Working.', 'omega', 'beta', 'gamma', 'Done.', 're: gamma', 're: omega'])
   expect(await phone.page.locator('.msgfate').count()).toBe(0)
+})
+
+test('a waiting line keeps its place when the turn before it ends', async ({ cloud, phone }) => {
+  cloud.freeze()
+  await busyThread(cloud, phone)
+  await queue(phone, 'next')
+  await cloud.skip(TURN_MS)
+  await phone.page.locator('.bubble[data-hid^=s]', { hasText: 'Done.' }).waitFor()
+  expect(await phone.bubbles()).toEqual(['wait', 'Working.', 'next', 'Done.'])
+})
+
+test('whoever scrolls up in a reply is not moved by its next piece, nor by its end', async ({ cloud, phone }) => {
+  cloud.script(async (turn) => {
+    turn.say(Array.from({ length: 60 }, (_, n) => `Line ${n}`).join('\n'), { thinking: { text: 'Hm.' } })
+    await turn.pause(TURN_MS)
+    turn.say('Done.')
+  })
+  const top = () => phone.bubble('Line 0').evaluate((reply) => Math.round(reply.getBoundingClientRect().top))
+  await phone.open('assistant')
+  await phone.say('long')
+  await phone.bubble('Line 0').evaluate(async (reply) => {
+    await Promise.all(reply.getAnimations().map(({ finished }) => finished))
+    reply.parentElement?.scrollBy(0, -150)
+    await new Promise(requestAnimationFrame)
+  })
+  const before = await top()
+
+  await cloud.skip(NEXT_TURN_MS)
+  await phone.page.locator('.tk').waitFor({ state: 'attached' })
+  await phone.page.locator('#jumpbtm.show', { hasText: '1' }).waitFor()
+  expect(await top()).toBe(before)
+})
+
+test('a double click on send does not stop the reply that it asked for', async ({ cloud, desktop }) => {
+  echo(cloud)
+  await desktop.open('assistant')
+  await desktop.composer.fill('wait')
+  await desktop.page.locator('#send').click()
+  await desktop.bubble('Working.').waitFor()
+  await desktop.page.mouse.down({ clickCount: 2 })
+  await desktop.page.mouse.up({ clickCount: 2 })
+  await queue(desktop, 'next')
+  expect(cloud.journal.frames('barge_in')).toEqual([])
+})
+
+test('a device that only looks on shows each turn while it runs, and no longer', async ({ cloud, phone, desktop }) => {
+  cloud.script(async (turn) => {
+    turn.think('Hm.')
+    if (turn.text === 'one') turn.doing('Working…')
+    await turn.pause(TURN_MS)
+    turn.say(`re: ${turn.text}`)
+  })
+  for (const one of [phone, desktop]) await one.open('assistant')
+  for (const line of ['one', 'two']) {
+    await desktop.say(line)
+    await phone.page.locator('.tk-live').waitFor()
+    await cloud.skip(NEXT_TURN_MS)
+    await phone.page.locator('.bubble.me', { hasText: line }).waitFor()
+    expect([await phone.status(), await phone.page.locator('.tk-live').count()]).toEqual(['', 0])
+  }
 })
 
 test('an edit that is refused, or lost with the line, comes back before what was typed since', async ({

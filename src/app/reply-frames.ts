@@ -5,7 +5,7 @@ import type { MsgFate, Receipt } from '@/ui/msg-fate'
 import { toast } from '@/ui/notify'
 import { isStopped, syncSendMode } from '@/ui/reply-stop'
 import { endThinking, onThinking, startThinking } from '@/ui/thinkline'
-import { isMasterId, sameThread } from '@/util/brain-id'
+import { agentThread, brainOf, isMasterId, sameThread } from '@/util/brain-id'
 import { isAssistantReply } from '@/util/hist-merge'
 import { armPending } from '@/util/pending'
 import { recordsIn } from '@/util/read'
@@ -53,18 +53,31 @@ export function initReplyFrames(given: ReplyFramesDeps): void {
 
 /**
  * When a turn is over the cloud announces its line together with the answer. That is proof enough where `reply_end`
- * went missing, or the thread would be shown as replying until the connection drops.
+ * went missing, or the thread would be shown as replying until the connection drops. For a turn that another device
+ * began it is the only sign.
  */
 export function endAnsweredTurns({ reconcile, brain, entries }: Down<'history'>): void {
-  const turns = deps.replyBooks.replyingByBrain[brain]
-  if (!reconcile || !turns) return
+  const { replyingByBrain, replyMeta } = deps.replyBooks
   const told = recordsIn(entries)
-  for (const [turn, { replyTo }] of Object.entries(turns)) {
-    const line = replyTo ? told.findIndex(({ cmid }) => cmid === replyTo) : -1
-    const over = line >= 0 && (told.slice(line).some(isAssistantReply) || isStopped(brain, turn))
-    if (over) onReplyEnd({ type: FRAME.REPLY_END, brain, turn })
+  if (reconcile && !replyingByBrain[brain] && told.some(isAssistantReply)) endForeignTurn(brain)
+  // A full history follows the replay of missed turns. It holds older answers too, so a turn must have spoken.
+  const threads = reconcile ? [brain] : Object.keys(replyingByBrain).filter((thread) => replyMeta[thread]?.spoke)
+  for (const thread of threads) {
+    const own = reconcile ? told : told.filter((entry) => sameThread(brainOf(entry), thread))
+    for (const [turn, { replyTo }] of Object.entries(replyingByBrain[thread] ?? {})) {
+      const line = replyTo ? own.findIndex(({ cmid }) => cmid === replyTo) : -1
+      const over = line >= 0 && (own.slice(line).some(isAssistantReply) || isStopped(thread, turn))
+      if (over) onReplyEnd({ type: FRAME.REPLY_END, brain: thread, turn })
+    }
   }
   syncSendMode()
+}
+
+/** A turn that another device stopped leaves no answer by which a lost `reply_end` could be noticed. */
+export function endCancelledTurn({ agentId, chat, cancelled }: Down<'agent_done'>): void {
+  const brain = agentThread(agentId)
+  const [turn] = Object.keys(deps.replyBooks.replyingByBrain[brain] ?? {})
+  if (chat && cancelled && turn) onReplyEnd({ type: FRAME.REPLY_END, brain, turn })
 }
 
 function onReplyStart({ brain, turn, replyTo }: Down<'reply_start'>): void {
@@ -91,7 +104,7 @@ function onReplyStart({ brain, turn, replyTo }: Down<'reply_start'>): void {
 }
 
 function onReplyEnd({ brain, turn }: Down<'reply_end'>): void {
-  const { replyingByBrain, replyMeta, replyToByTurn } = deps.replyBooks
+  const { replyingByBrain, replyToByTurn } = deps.replyBooks
   const thread = brain || activeBrain
   deps.MF.ended(thread)
   armPending(`settle:${thread}`, SETTLE_MS, () => settle(thread))
@@ -102,7 +115,16 @@ function onReplyEnd({ brain, turn }: Down<'reply_end'>): void {
     delete turns[mark]
     delete replyToByTurn[mark]
   }
-  if (Object.keys(turns).length > 0) return
+  if (Object.keys(turns).length === 0) stopReplying(thread)
+}
+
+function endForeignTurn(thread: ThreadId): void {
+  if (isMasterId(thread)) endThinking()
+  if (deps.replyBooks.replyMeta[thread]) stopReplying(thread)
+}
+
+function stopReplying(thread: ThreadId): void {
+  const { replyingByBrain, replyMeta } = deps.replyBooks
   delete replyingByBrain[thread]
   delete replyMeta[thread]
   if (!isOpen(thread)) return

@@ -3,11 +3,11 @@ import {
   bubble,
   holdScroll,
   initBubble,
-  mediaGrew,
   pinBottomSoon,
   placeScroll,
   rawTextOf,
   scrollBottom,
+  scrollBottomIfPinned,
   scrollState,
   textBubble,
 } from './bubble'
@@ -59,21 +59,23 @@ test('a reader at the bottom follows bursts of many screens, frame after frame, 
   expect([belowView(), log.childElementCount, scrollState().up]).toEqual([0, 300, false])
 })
 
-test('a reader far up is left alone and told the count, until a line of their own', async () => {
-  await scrollTo(100)
+test.each([60, 900])('a reader %i px up is left alone and told the count, until a line of their own', async (px) => {
+  const top = log.scrollTop - px
+  await scrollTo(top)
   say(300)
+  scrollBottomIfPinned()
   await settled()
-  expect([log.scrollTop, log.childElementCount]).toEqual([100, 360])
-  expect(scrollState()).toEqual({ up: true, far: true, fresh: 300 })
+  expect([log.scrollTop, log.childElementCount]).toEqual([top, 360])
+  expect(scrollState()).toEqual({ up: true, fresh: 300 })
 
   say(1, 'me')
   await settled()
-  expect([belowView(), scrollState()]).toEqual([0, { up: false, far: false, fresh: 0 }])
+  expect([belowView(), scrollState()]).toEqual([0, { up: false, fresh: 0 }])
   bubble('cc')
   expect(log.childElementCount).toBe(300)
 })
 
-test('a held redraw keeps even a reader who is only a little up, and shields them from growing pictures', async () => {
+test('a held redraw keeps the reader in place and counts only what it adds', async () => {
   const top = log.scrollTop - 100
   await scrollTo(top)
   holdScroll(() => {
@@ -82,13 +84,8 @@ test('a held redraw keeps even a reader who is only a little up, and shields the
     say(61)
     pinBottomSoon()
   })
-  mediaGrew()
   await settled()
   expect([log.scrollTop, scrollState().fresh]).toEqual([top, 1])
-
-  vi.advanceTimersByTime(2500)
-  mediaGrew()
-  expect(belowView()).toBe(0)
 })
 
 test.each([

@@ -1,5 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { editInComposer, initComposer, resetComposer, returnToComposer, takeFromComposer } from './composer'
+import {
+  cancelEditInComposer,
+  editInComposer,
+  initComposer,
+  resetComposer,
+  returnToComposer,
+  takeFromComposer,
+} from './composer'
 import { h } from './dom'
 
 const onSend = vi.fn()
@@ -30,6 +37,18 @@ test('what is typed during a send stays, and words that come back stand in front
   takeFromComposer('sent')
   returnToComposer('refused')
   expect(ta.value).toBe('refused\nnewer')
+})
+
+test.each([
+  ['queued', 'draft'],
+  ['', 'draft'],
+  ['changed', 'draft\nchanged'],
+])('an edit that is given up with %j in the field leaves %j', (typed, left) => {
+  ta.value = 'draft'
+  editInComposer('queued')
+  ta.value = typed
+  cancelEditInComposer()
+  expect(ta.value).toBe(left)
 })
 
 test('a draft waits while queued lines are edited, but not for the next person', () => {

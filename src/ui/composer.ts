@@ -62,6 +62,13 @@ export function editInComposer(text: string): void {
   field.focus()
 }
 
+/** The edit is given up. The draft returns, and what the user has changed stays below it. */
+export function cancelEditInComposer(): void {
+  const text = onOwnLines(draftAside, field.value.trim() === borrowed ? '' : field.value)
+  borrowed = draftAside = ''
+  setComposerText(text)
+}
+
 export function resetComposer(): void {
   borrowed = draftAside = ''
   eraseField(field)

@@ -12,8 +12,10 @@ interface IncomingFile {
   mime?: string
 }
 
-export function renderIncomingFile(file: IncomingFile): void {
-  bubble('cc').append(fileChip(file))
+export function renderIncomingFile(file: IncomingFile): HTMLElement {
+  const el = bubble('cc')
+  el.append(fileChip(file))
+  return el
 }
 
 /** An address that the sanitiser refuses leaves the name without a link. */

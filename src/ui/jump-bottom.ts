@@ -1,4 +1,4 @@
-/** The round key that takes a reader from far up back to the newest message, and counts what landed meanwhile. */
+/** The round key that leads back to the newest message: for a reader who is far up, or below whom something landed. */
 
 import { t } from '@/i18n'
 import { backToBottom, onScrollState, scrollState } from './bubble'
@@ -29,8 +29,9 @@ export function initJumpBottom(log: HTMLElement): void {
   }
 
   function measure(): () => void {
-    const far = (scrollState().up || key.matches('.show')) && isFar()
-    return () => draw(far)
+    const { up, fresh } = scrollState()
+    const visible = fresh > 0 || ((up || key.matches('.show')) && isFar())
+    return () => draw(visible)
   }
 
   function isFar(): boolean {

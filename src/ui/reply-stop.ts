@@ -68,7 +68,8 @@ export function initReplyStop(given: ReplyStopDeps): void {
     (click) => {
       if (!replyStopActive()) return
       click.stopImmediatePropagation()
-      stopReplyNow()
+      // The key turns under the finger: the second half of a double tap on send must not stop what the first began.
+      if (click.detail < 2) stopReplyNow()
     },
     { capture: true },
   )

@@ -4,7 +4,7 @@ import { t } from '@/i18n'
 import type { HistEntry } from '@/util/hist-entry'
 import { trimSet } from '@/util/misc'
 import { asText } from '@/util/read'
-import { logEl, scrollBottomIfPinned } from './bubble'
+import { logEl, pinInNextFrame, scrollBottomIfPinned } from './bubble'
 import { h, setText } from './dom'
 
 type Thought = Pick<HistEntry, 'r' | 'thinking' | 'rid' | 'seq'> & { ts?: number }
@@ -52,8 +52,11 @@ export function liveThinkFold(thinking = ''): void {
 
 export function dropLiveThink(): void {
   if (openIds.delete(LIVE_ID)) handOver = true
-  live?.fold.remove()
+  if (!live) return
+  live.fold.remove()
   live = undefined
+  // The log slips back by the fold's height, which must not be taken for the reader scrolling up.
+  pinInNextFrame(false)
 }
 
 export function resetThinkFolds(): void {

@@ -3,8 +3,8 @@
  * There is no player yet, so a spoken reply leaves its words.
  */
 
-import { t } from '@/i18n'
 import { announce, stamp, textBubble } from '@/ui/bubble'
+import { tagBubble } from '@/ui/hist-tools'
 import { renderIncomingFile } from '@/ui/incoming-file'
 import { spokenText } from '@/ui/mdrender'
 import { sameThread } from '@/util/brain-id'
@@ -44,25 +44,25 @@ function onWords(brain: ThreadId | undefined, piece: Omit<HistEntry, 'r'>): void
     const bubble = textBubble('cc', text)
     bubble.classList.toggle('ew-noenter', performance.now() - lastPieceAt < BURST_MS)
     lastPieceAt = performance.now()
-    return spokenText(bubble)
+    return bubble
   })
 }
 
-function onFile({ brain, url, name, mime }: Down<'file'>): void {
-  const kind = (['image', 'video'] as const).find((media) => asText(mime).startsWith(`${media}/`)) ?? 'file'
-  deliver(brain || activeBrain, { kind, url, name, mime }, () => {
-    renderIncomingFile({ url, name, mime })
-    return name || t('file.default')
-  })
+function onFile(frame: Down<'file'>): void {
+  const file = { url: asText(frame.url), name: asText(frame.name), mime: asText(frame.mime) }
+  const kind = (['image', 'video'] as const).find((media) => file.mime.startsWith(`${media}/`)) ?? 'file'
+  deliver(frame.brain || activeBrain, { kind, ...file }, () => renderIncomingFile(file))
 }
 
-/** `draw` gives the words for a screen reader. */
-function deliver(thread: ThreadId, piece: Omit<HistEntry, 'r'>, draw: () => string): void {
+function deliver(thread: ThreadId, piece: Omit<HistEntry, 'r'>, draw: () => HTMLElement): void {
+  const entry: HistEntry = { r: 'cc', brain: thread, ts: Date.now(), ...piece }
   if (sameThread(thread, activeBrain)) {
     tones.receive()
-    announce(draw())
+    const bubble = draw()
+    tagBubble(bubble, entry)
+    announce(spokenText(bubble))
     stamp('cc', Date.now())
   }
-  pushHist({ r: 'cc', brain: thread, ...piece })
+  pushHist(entry)
   noteNewReply(thread, true)
 }

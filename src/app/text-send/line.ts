@@ -1,8 +1,9 @@
 /** One typed line: sent or parked first, and only then drawn and stored. */
 
+import { t } from '@/i18n'
 import { outboxAdd, outboxHasWaiting, outboxTrack } from '@/net/outbox'
 import { connect, deviceTz, getReadyState, getTransportOwner } from '@/net/ws'
-import { stamp, textBubble } from '@/ui/bubble'
+import { announce, stamp, textBubble } from '@/ui/bubble'
 import { clearQuote, quoteBlock } from '@/ui/hist-tools'
 import type { MsgFate } from '@/ui/msg-fate'
 import { sendWaitEl } from '@/ui/send-wait'
@@ -92,6 +93,7 @@ function keep(line: Line, frame: Up<'text'>, parked: boolean): void {
   const record = { cmid, kind: 'text', brain, payload: frame, quote } as const
   if (parked) {
     outboxAdd(record)
+    announce(t('outbox.waiting'))
     if (getReadyState() !== WebSocket.OPEN) void connect()
   } else {
     outboxTrack(record)

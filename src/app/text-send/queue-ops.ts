@@ -1,6 +1,6 @@
 /** Recall, edit and send now on the line: the frame goes out, the answer is awaited, and no edited word is lost. */
 
-import { editInComposer, returnToComposer, takeFromComposer } from '@/ui/composer'
+import { cancelEditInComposer, editInComposer, returnToComposer, takeFromComposer } from '@/ui/composer'
 import type { MsgFate, QueueAction, QueuedLine, QueueOpAnswer } from '@/ui/msg-fate'
 import { toast } from '@/ui/notify'
 import { sameThread } from '@/util/brain-id'
@@ -34,7 +34,7 @@ export function initQueueOps(given: QueueOpsDeps): void {
 /** A key under a queued line was pressed. False: nothing was sent. */
 export function onQueueAction(action: QueueAction, line: QueuedLine): boolean {
   if (action === 'edit') editInComposer(line.text)
-  else if (action === 'cancel') takeFromComposer(line.text)
+  else if (action === 'cancel') cancelEditInComposer()
   else if (blockIfNotLoggedIn()) return false
   else void sendQueueOp(action, line)
   return true

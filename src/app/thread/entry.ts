@@ -3,7 +3,7 @@
 import { type MessageKey, t } from '@/i18n'
 import { fetchMediaBytes, setMediaSrc } from '@/net/media-src'
 import { safeRelayUrl } from '@/net/relay-url'
-import { appendNote, bubble, isNoticeKind, logEl, mediaGrew, stamp, textBubble } from '@/ui/bubble'
+import { appendNote, bubble, isNoticeKind, logEl, scrollBottomIfPinned, stamp, textBubble } from '@/ui/bubble'
 import { h } from '@/ui/dom'
 import { quoteBlock, tagBubble } from '@/ui/hist-tools'
 import { fileChip } from '@/ui/incoming-file'
@@ -71,7 +71,7 @@ function picture(entry: HistEntry, url: string): HTMLImageElement {
     class: isSvg ? 'media isvg' : 'media',
     alt: entry.name || t('hist.q_image'),
     draggable: 'false',
-    onload: mediaGrew,
+    onload: scrollBottomIfPinned,
     onerror: () => void deadMediaLine(img, url, entry),
   })
   return img
@@ -84,7 +84,7 @@ function film({ name }: HistEntry): HTMLVideoElement {
     controls: true,
     playsinline: true,
     'aria-label': label,
-    onloadedmetadata: mediaGrew,
+    onloadedmetadata: scrollBottomIfPinned,
   })
 }
 

@@ -16,6 +16,7 @@ import type { ThreadId } from '@/wire/types'
 import { attachLifecycle, createHistPersist } from '../hist-persist'
 import { deps } from './deps'
 import { setThreadSig } from './draw'
+import { noteLive } from './live-order'
 
 export { bkOf as histLineOf }
 
@@ -59,6 +60,7 @@ export function pushHist(entry: HistEntry): void {
   if (!entry.seq) entry.pend = 1
   const agentKind = entry.agentKind ?? akindOf(entry.brain)
   if (agentKind) entry.agentKind = agentKind
+  noteLive(entry)
   hist.push(entry)
   hist = capHist(hist, HS, isReadingBack)
   saveHist()

@@ -9,9 +9,7 @@ import { inNextFrame } from '../frame'
 export interface ScrollState {
   /** The reader has left the bottom. */
   up: boolean
-  /** … by more than one screen. */
-  far: boolean
-  /** Messages that landed while the reader was far. */
+  /** Messages that have landed since. */
   fresh: number
 }
 
@@ -19,20 +17,16 @@ export interface ScrollState {
 const NEAR_BOTTOM_PX = 48
 /** How long the glide of the back-to-bottom key may take. */
 const JUMP_MS = 900
-/** Pictures of a fresh redraw are still growing for this long. */
-const HOLD_MS = 2500
 const PIN_DELAYS_MS = [50, 150, 350, 700, 1200]
 
 let log: HTMLElement
 let up = false
-let far = false
 let fresh = 0
 let subscriber: ((state: ScrollState) => void) | undefined
 
 /** Where the log stood when we last looked or moved it. */
 let knownTop = 0
 let glidingUntil = 0
-let protectedUntil = 0
 /** Inside `holdScroll` or `placeScroll`: records land without moving, counting or trimming anything. */
 let stillRedraws = 0
 let pinWanted = false
@@ -46,7 +40,7 @@ export function initScroll(logEl: HTMLElement): void {
 }
 
 export function scrollState(): ScrollState {
-  return { up, far, fresh }
+  return { up, fresh }
 }
 
 /** There is one subscriber; the next replaces it. */
@@ -62,14 +56,6 @@ export function scrollBottom(): void {
 
 export function scrollBottomIfPinned(): void {
   if (!up) scrollBottom()
-}
-
-export function followBottom(): void {
-  if (!far) scrollBottom()
-}
-
-export function mediaGrew(): void {
-  if (!up || Date.now() >= protectedUntil) followBottom()
 }
 
 /** For the user's own actions: goes to the bottom and stays there while late heights settle, or until they scroll. */
@@ -96,12 +82,10 @@ export function holdScroll(redraw: () => void): void {
     return
   }
   const before = bubbleCount()
-  protectedUntil = Date.now() + HOLD_MS
   try {
     redrawInPlace(redraw)
   } finally {
     fresh += Math.max(0, bubbleCount() - before)
-    far ||= isFar()
     tell()
   }
 }
@@ -113,24 +97,23 @@ export function placeScroll(redraw: () => void, place?: () => void, jump = false
   if (place) attempt('place', place)
   knownTop = log.scrollTop
   up = isAway()
-  if (up) protectedUntil = Date.now() + HOLD_MS
   notePosition()
 }
 
 /** Taking rows away above someone who reads would make everything in view jump. */
 export function mayTrim(): boolean {
-  return stillRedraws === 0 && !far
+  return stillRedraws === 0 && !up
 }
 
 export function countArrival(): void {
-  if (stillRedraws > 0 || !far) return
+  if (stillRedraws > 0 || !up) return
   fresh++
   tell()
 }
 
 /** However many records land in one frame, the log is measured once. */
 export function pinInNextFrame(own: boolean): void {
-  if (stillRedraws > 0 || (far && !own)) return
+  if (stillRedraws > 0 || (up && !own)) return
   pinWanted = true
   inNextFrame(framePin)
 }
@@ -180,7 +163,6 @@ function arriveAtBottom(): void {
 }
 
 function notePosition(): void {
-  far = up && isFar()
   if (!up) fresh = 0
   tell()
 }
@@ -191,10 +173,6 @@ function tell(): void {
 
 function isAway(): boolean {
   return Date.now() >= glidingUntil && pxBelowView() > NEAR_BOTTOM_PX
-}
-
-function isFar(): boolean {
-  return log.clientHeight > 0 && pxBelowView() > log.clientHeight
 }
 
 function pxBelowView(): number {

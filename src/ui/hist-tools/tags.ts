@@ -5,7 +5,7 @@ import { idOf } from '@/viewcore/chat-list'
 import { logEl } from '../bubble'
 
 /** The bubbles at the top of the view, each with its distance from the log's upper edge. */
-type Anchor = { id: string; off: number }[]
+type Anchor = { entry: HistEntry; off: number }[]
 
 const FLASH_MS = 1600
 /** More than one, in case the first is the message that is being deleted. */
@@ -33,15 +33,17 @@ export function captureAnchor(): Anchor {
   const edge = logEl.getBoundingClientRect().top
   const anchor: Anchor = []
   for (const el of logEl.querySelectorAll<HTMLElement>(':scope > [data-hid]')) {
+    const entry = entries.get(el)
     const { top, bottom } = el.getBoundingClientRect()
-    if (bottom > edge + 1 && anchor.push({ id: el.dataset.hid ?? '', off: top - edge }) === ANCHOR_BUBBLES) break
+    if (entry && bottom > edge + 1 && anchor.push({ entry, off: top - edge }) === ANCHOR_BUBBLES) break
   }
   return anchor
 }
 
 export function restoreAnchor(anchor: Anchor): void {
-  for (const { id, off } of anchor) {
-    const el = bubbleOf(id)
+  for (const { entry, off } of anchor) {
+    // Live entries may share a stamp, and they change it when they get their number.
+    const el = [...logEl.children].find((child) => entries.get(child) === entry) ?? bubbleOf(idOf(entry))
     if (!el) continue
     const drift = el.getBoundingClientRect().top - logEl.getBoundingClientRect().top - off
     if (Math.abs(drift) >= 1) logEl.scrollTop += drift

@@ -3,7 +3,7 @@
 import { t } from '@/i18n'
 import { isWaiting } from '@/util/fate-step'
 import type { Down, ThreadId } from '@/wire/types'
-import { rememberRawText } from '../bubble'
+import { announce, rememberRawText } from '../bubble'
 import type { FateEntry, Lines } from './lines'
 import { paintQueueMark, type QueueAction, setOwnText } from './marks'
 
@@ -60,12 +60,14 @@ export function applyAnswer(lines: Lines, answer: QueueOpAnswer, count: number):
 
   lines.update(entry, { state: 'recalled' })
   paintQueueMark(entry.el, 'recalled')
+  announce(t('queue.recalled'))
   return { count: isWaiting(state) ? Math.max(0, count - 1) : count, text }
 }
 
 function showEdited(entry: FateEntry, text: string): void {
   entry.text = text || entry.text
   if (!entry.el) return
+  announce(t('queue.edited'))
   setOwnText(entry.el, entry.text)
   rememberRawText(entry.el, entry.text)
   if (!entry.el.matches('.q-recalled')) paintQueueMark(entry.el, 'edited')

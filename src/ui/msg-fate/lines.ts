@@ -1,8 +1,9 @@
 /** The ledger's entries, and how each keeps hold of its bubble through the redraws of the log. */
 
 import type { FateState } from '@/util/fate-step'
+import { textAsServerKeeps } from '@/util/kept-text'
 import type { ThreadId } from '@/wire/types'
-import { pinInNextFrame, scrollState } from '../bubble'
+import { pinInNextFrame } from '../bubble'
 import { ownText, paintFate, type QueueAction } from './marks'
 
 export interface FateEntry {
@@ -41,8 +42,6 @@ interface LinesDeps {
 }
 
 const ENTRIES_MAX = 40
-/** The cloud keeps no more of a line than this. */
-const KEPT_CHARS = 8000
 /** The states that are worth a search for the bubble. */
 const LIVE: readonly FateState[] = ['queued', 'editing', 'handed', 'read', 'uncertain', 'merged']
 
@@ -74,7 +73,7 @@ export function createLines({ logEl, onScreen, onPress }: LinesDeps): Lines {
     if (!entry.el) return
     paintFate(entry.el, entry, (action) => onPress(entry, action))
     // A mark makes its bubble taller, and its keys must not end up below the edge.
-    if (!scrollState().up) pinInNextFrame(false)
+    pinInNextFrame(false)
   }
 
   /** No mark is better than a mark under another line. */
@@ -83,7 +82,7 @@ export function createLines({ logEl, onScreen, onPress }: LinesDeps): Lines {
     const bubbles = [...logEl.querySelectorAll<HTMLElement>('.bubble.me')]
     return (
       bubbles.find((bubble) => bubble.dataset.mf === cmid) ??
-      bubbles.findLast((bubble) => !bubble.dataset.mf && asKept(ownText(bubble)) === asKept(text))
+      bubbles.findLast((bubble) => !bubble.dataset.mf && textAsServerKeeps(ownText(bubble)) === textAsServerKeeps(text))
     )
   }
 
@@ -95,8 +94,4 @@ export function createLines({ logEl, onScreen, onPress }: LinesDeps): Lines {
     bind,
     update,
   }
-}
-
-function asKept(text: string): string {
-  return text.trim().slice(0, KEPT_CHARS).trim()
 }
