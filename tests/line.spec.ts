@@ -97,6 +97,17 @@ test('a refused token (1008) leaves alone what another person has stored meanwhi
   expect(await phone.page.evaluate(() => document.body.textContent)).not.toContain('re: hello')
 })
 
+test('the very first line of an account, lost on the way, turns red and a tap sends it', async ({ cloud, phone }) => {
+  cloud.script((turn) => void turn.say(`re: ${turn.text}`))
+  cloud.faults.lose('text', 1)
+  await phone.open('assistant')
+  await phone.say('hello')
+  cloud.faults.drop()
+
+  await redMarks(phone).click()
+  await expectSettled(cloud, phone, ['hello'])
+})
+
 test('a half-open line is found out by the line that gets no answer', async ({ cloud, device }) => {
   const phone = await device({ fakeClock: true })
   await begin(cloud, phone)

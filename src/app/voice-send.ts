@@ -6,7 +6,7 @@
 import { outboxAfterSnapshot, outboxHas, outboxNoteFrame } from '@/net/outbox'
 import type { HistEntry } from '@/util/hist-entry'
 import { histSeqOf } from '@/util/hist-merge'
-import { lostLines } from '@/util/lost-lines'
+import { isUnconfirmed, lostLines } from '@/util/lost-lines'
 import { randomChars } from '@/util/misc'
 import { serverSkew } from '@/util/server-clock'
 import type { DownFrame, WireEntry } from '@/wire/types'
@@ -44,7 +44,11 @@ export function setSnapshotEpoch(epoch: number): void {
 /** The outbox resends what it safely can; what it cannot, and the cloud lacks, gets the red mark. */
 export function judgeTextsAfterSnapshot(entries: readonly WireEntry[]): void {
   const caredFor = outboxAfterSnapshot(entries)
-  const lost = lostLines(hist, { entries, readyAt: connReadyAt, skewMs: serverSkew() })
+  // An empty history proves nothing by itself. A record that was never acknowledged, and is not resent, does.
+  const lost =
+    entries.length > 0
+      ? lostLines(hist, { entries, readyAt: connReadyAt, skewMs: serverSkew() })
+      : hist.filter((entry) => isUnconfirmed(entry) && outboxHas(entry.cmid ?? ''))
   markFailed([...lost.filter(({ cmid = '' }) => !caredFor.has(cmid)), ...orphanedLines()])
 }
 

@@ -38,6 +38,14 @@ describe('connecting', () => {
     expect(sockets).toHaveLength(1)
   })
 
+  test('a handshake that gets no answer is given up after 20 s', async () => {
+    void ws.connect()
+    const hanging = await socketAfter()
+    expect(await socketAfter(19_999)).toBe(hanging)
+    expect(await socketAfter(1)).not.toBe(hanging)
+    expect(states).toEqual(['blip', 'connecting'])
+  })
+
   test('a drop is reported and mended after 800 ms; the old socket is not heard again', async () => {
     const old = await openLine()
     old.hangUp(1012)

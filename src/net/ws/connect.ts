@@ -18,6 +18,8 @@ import { markPong, noteSignOfLife, probeAlive, startHeartbeat, stopWatching } fr
 const CLOSE_REFUSED = 1008
 /** This many refusals without a `ready` between them, and we stop trying. */
 const REFUSALS_MAX = 4
+/** Left to itself, a browser waits minutes for a handshake that got no answer. */
+const HANDSHAKE_MS = 20_000
 const AFTER_DROP_MS = 800
 const AFTER_REFUSAL_MS = 1200
 const AFTER_NEWER_TOKEN_MS = 300
@@ -103,6 +105,8 @@ function openSocket(): void {
   socket.onopen = onOpen
   socket.onmessage = onMessage
   socket.onclose = (event) => onClose(event, usedToken)
+  clearTimeout(reconnectTimer)
+  reconnectTimer = window.setTimeout(dropDeadSocket, HANDSHAKE_MS)
 }
 
 function createSocket(): WebSocket | null {
