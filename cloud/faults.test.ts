@@ -89,3 +89,13 @@ test('an endpoint fails or hangs until the fault is over', async ({ cloud }) => 
   end()
   expect(await hanging).toMatchObject({ status: 200, token: expect.not.stringContaining(token) })
 })
+
+test('a frame that one fault lets go is not caught by another that has ended', async ({ cloud, client }) => {
+  const letGo = cloud.faults.hold('pong')
+  const speak = cloud.faults.silent()
+  client.send({ type: 'ping' })
+  await client.settle()
+  speak()
+  letGo()
+  expect(await client.take('pong')).toHaveLength(1)
+})

@@ -32,7 +32,8 @@ export function createTap(rules: Set<Rule>, journal: Journal): Tap {
     carry(way, line, original, deliver) {
       const through = ([rule, ...rest]: Rule[], frame: Fields): void => {
         if (line.ended.signal.aborted) return
-        if (rule?.carry) rule.carry({ way, line, frame }, (passed) => through(rest, passed))
+        // A rule may have ended while an earlier one held the frame.
+        if (rule?.carry && rules.has(rule)) rule.carry({ way, line, frame }, (passed) => through(rest, passed))
         else if (rule) through(rest, frame)
         else {
           journal.note({ kind: way, ...whose(line), frame })
