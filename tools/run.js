@@ -5,6 +5,7 @@ import { createHash } from 'node:crypto'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { parseArgs } from 'node:util'
 import { ensureChromium } from './chromium.js'
 
 const ROOT = dirname(dirname(fileURLToPath(import.meta.url)))
@@ -28,6 +29,29 @@ const TASKS = {
     ensureChromium()
     await all(['tsc', '-b'], ['biome', 'ci', '--error-on-warnings'])
     await all(['vitest', 'run', ...rest])
+  },
+  async bench() {
+    ensureChromium()
+    // A build of its own: the floor page is put beside the app, and must not be shipped with it.
+    process.env.UVRA_OUT ??= join(ROOT, 'node_modules/.cache/bench')
+    await build()
+    const { runnerImport } = await import('vite')
+    const { module } = await runnerImport('./bench/main.ts', { resolve: { alias: { '@': join(ROOT, 'src') } } })
+    await module.bench(join(process.env.UVRA_OUT, 'dist'), rest)
+  },
+  /** `--seeds 20` for the first twenty, `--seed 7` or `--seed 7,12` for a replay, `--at-once 4` on a small machine. */
+  async chaos() {
+    const { values } = parseArgs({
+      args: rest,
+      options: {
+        seeds: { type: 'string', default: '20' },
+        seed: { type: 'string', default: '' },
+        'at-once': { type: 'string', default: '10' },
+      },
+    })
+    Object.assign(process.env, { CHAOS_SEEDS: values.seeds, CHAOS_SEED: values.seed, CHAOS_AT_ONCE: values['at-once'] })
+    ensureChromium()
+    await all(['vitest', 'run', '--config', 'tests/bad-day/vitest.config.ts'])
   },
   fix: () => all(['biome', 'check', '--write']),
 }

@@ -62,6 +62,8 @@ export function createMsgFate({ logEl, onScreen, onAction }: MsgFateDeps) {
     if (!receipt.cmid) return unnamedReceipt(receipt, count)
 
     const entry = lines.getOrAdd(receipt.cmid)
+    // Overtaken by the stop: no turn is left whose end would take the mark away again.
+    if (entry.state === 'stopped' && receipt.type === 'turn_queued') return { count }
     const { state, why, count: waiting } = fateStep(entry.state, receipt, count)
     if (state === 'uncertain' && entry.state !== state) {
       console.warn(`[msg-fate] uncertain cmid=${entry.cmid.slice(0, 8)} screen=none`)

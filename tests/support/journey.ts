@@ -25,11 +25,15 @@ interface Fixtures {
 }
 
 const PICTURES = 'test-results/journeys'
+/** Every window would draw an address bar in a process of its own. The second line is from the list that this replaces. */
+const LEAN_BROWSER =
+  '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup,' +
+  'AimEnabled,AvoidUnnecessaryBeforeUnloadCheckSync,DestroyProfileOnBrowserClose,HttpsUpgrades,LensOverlay,MediaRouter,NetworkTimeServiceQuerying,OptimizationHints,PaintHolding,PreconnectToSearch'
 
 export const test = base.extend<Fixtures>({
   browser: [
     async ({}, use) => {
-      const browser = await chromium.launch({ executablePath: findChromium() })
+      const browser = await chromium.launch({ executablePath: findChromium(), args: [LEAN_BROWSER] })
       await use(browser)
       await browser.close()
     },

@@ -1,0 +1,75 @@
+/** What bad days have brought to light, each boiled down to the few steps that cause it. */
+
+import { type Cloud, type Device, expect, test } from '../support/journey'
+
+const TURN_MS = 60_000
+/** A turn, and the breath that the service takes before the next. */
+const NEXT_TURN_MS = TURN_MS + 1000
+
+const busyMarks = ({ page }: Device) =>
+  page.locator('#status:not(:empty), #thinkline.show, .tk-live, .msgfate, .sendwait, #send[data-mode=stop]').count()
+
+/** "wait" keeps its thread busy until the test lets time pass; every other line is answered at once. */
+async function busyThread(cloud: Cloud, device: Device, thread = 'assistant'): Promise<void> {
+  cloud.script(async (turn) => {
+    if (!turn.agent) turn.think('Let me see.')
+    if (turn.text === 'wait') await turn.pause(TURN_MS)
+    turn.say(`re: ${turn.text}`)
+  })
+  await device.open(thread)
+  await device.say('wait')
+  await device.page.locator('#send[data-mode=stop]').waitFor()
+}
+
+test('a turn that the other device stops is over here too, even without its reply_end', async ({
+  cloud,
+  phone,
+  desktop,
+}) => {
+  await busyThread(cloud, phone, 'agent:nova')
+  cloud.faults.lose('reply_end')
+  await desktop.open('agent:nova')
+  await desktop.page.locator('#send[data-mode=stop]').click()
+  await expect.poll(() => busyMarks(phone)).toBe(0)
+})
+
+test('a turn that is replayed without its reply_end is over all the same', async ({ cloud, phone }) => {
+  await busyThread(cloud, phone)
+  await phone.say('next')
+  await cloud.until('turn_queued')
+  const admit = cloud.faults.refuse()
+  cloud.faults.drop()
+  await cloud.skip(NEXT_TURN_MS)
+  cloud.faults.lose('reply_end', 2)
+  admit()
+  await phone.bubble('re: next').waitFor()
+  await expect.poll(() => busyMarks(phone)).toBe(0)
+})
+
+test('a queue receipt that comes after the stop marks nothing', async ({ cloud, phone, desktop }) => {
+  await busyThread(cloud, desktop, 'agent:nova')
+  const letGo = cloud.faults.hold('turn_queued')
+  await phone.open('agent:nova')
+  await phone.say('next')
+  await cloud.until('text', ({ text }) => text === 'next')
+  await desktop.page.locator('#send[data-mode=stop]').click()
+  await cloud.until('turn_input_stopped')
+
+  letGo()
+  cloud.say('agent:nova', 'news')
+  await phone.bubble('news').waitFor()
+  expect(await busyMarks(phone)).toBe(0)
+})
+
+test("the other device's thinking ends with its answer, also behind another thread", async ({
+  cloud,
+  phone,
+  desktop,
+}) => {
+  await phone.open('assistant')
+  await busyThread(cloud, desktop)
+  await phone.page.locator('#thinkline.show').waitFor()
+  await phone.open('agent:nova')
+  await cloud.skip(NEXT_TURN_MS)
+  await expect.poll(() => busyMarks(phone)).toBe(0)
+})

@@ -1,0 +1,28 @@
+/** The full bad day, for each of the seeds that `npm run chaos` was asked for. */
+
+import { afterAll } from 'vitest'
+import { expect, test } from '../support/journey'
+import { liveThrough, type Outcome } from './day'
+import { FULL_DAY } from './plan'
+import { closeDay, figuresOf, shareInTime } from './report'
+
+/** Every run replays these, whatever else it is asked for. The cause of each has a fast journey of its own. */
+const ONCE_FAILED: number[] = []
+const SHARE_IN_TIME_MIN = 0.95
+
+const { CHAOS_SEED, CHAOS_SEEDS } = process.env
+const firstSeeds = Array.from({ length: Number(CHAOS_SEEDS) }, (_, at) => at + 1)
+const seeds = CHAOS_SEED ? CHAOS_SEED.split(',').map(Number) : [...new Set([...firstSeeds, ...ONCE_FAILED])]
+const outcomes: Outcome[] = []
+
+test.concurrent.for(seeds)('seed %i', async (seed, { cloud, device }) => {
+  const outcome = await liveThrough(seed, FULL_DAY, { cloud, device })
+  outcomes.push(outcome)
+  closeDay(outcome, `npm run chaos -- --seed ${seed}`)
+})
+
+test('95 % of the returns of the line are caught up with in 2 s', () => {
+  expect(shareInTime(outcomes)).toBeGreaterThanOrEqual(SHARE_IN_TIME_MIN)
+})
+
+afterAll(() => void process.stdout.write(`\n${figuresOf(outcomes)}\n\n`))

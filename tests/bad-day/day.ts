@@ -1,0 +1,190 @@
+/** Lives through one bad day: two people write while everything fails; then it is over, and the lists are compared. */
+
+import { sleep } from '@/util/wait'
+import type { Turn } from '../../cloud/turns/turn'
+import type { DeviceOptions } from '../support/device'
+import type { Cloud, Device } from '../support/journey'
+import { watchCatchingUp } from './catch-up'
+import { createDiary, type Diary, type Finding } from './diary'
+import { judgeAcknowledgements, judgePage, judgeStore, judgeUnsent } from './judge'
+import { createPerson, type Person, SLOWLY } from './person'
+import { type DaySize, inTime, NO_RELOAD_MS, PEOPLE, type Plan, planDay, type Trouble } from './plan'
+import { readPage, tapRedMarks, watchRedMarks } from './reading'
+import { TROUBLES } from './troubles'
+
+export interface Outcome {
+  seed: number
+  findings: Finding[]
+  catchUpMs: number[]
+  diary: Diary
+}
+
+interface Stage {
+  cloud: Cloud
+  device(options: DeviceOptions): Promise<Device>
+}
+
+interface Day {
+  cloud: Cloud
+  diary: Diary
+  plan: Plan
+  people: (Person & { watch: ReturnType<typeof watchCatchingUp> })[]
+}
+
+/** No step is timed. This outlasts any outage, and a machine that has a dozen other days to run. */
+const STEP_MS = 120_000
+const SLOW_TURN_MS = 4000
+/** The service has had no work for this long: more than the app takes to let a thread come to rest. */
+const AT_REST_MS = 2500
+const LOOK_MS = 100
+
+export async function liveThrough(seed: number, size: DaySize, { cloud, device }: Stage): Promise<Outcome> {
+  cloud.script(answer)
+  const seats = await Promise.all(PEOPLE.map(async (who) => ({ who, at: await device({ size: who, path: null }) })))
+  const diary = createDiary(cloud)
+  let numbered = 0
+  const people = seats.map(({ who, at }) => {
+    at.context.setDefaultTimeout(STEP_MS)
+    const person = createPerson(who, at, diary, () => ++numbered)
+    return Object.assign(person, { watch: watchCatchingUp(cloud, person, diary) })
+  })
+  const day = { cloud, diary, plan: planDay(seed, size), people }
+
+  try {
+    await Promise.all(people.map(({ device }) => start(device, diary)))
+    diary.begin()
+    await suffer(day)
+    diary.note('the troubles are over')
+    await sleep(size.settleMs)
+    for (const { watch } of people) watch.end()
+    await examine(day)
+  } catch (error) {
+    diary.findings.push({ kind: 'stuck', says: `The day could not go on: ${error}`, atMs: diary.now() })
+  }
+  return { seed, findings: diary.findings, catchUpMs: people.flatMap(({ watch }) => watch.timesMs), diary }
+}
+
+async function start(device: Device, diary: Diary): Promise<void> {
+  await watchRedMarks(device, diary.noteMarked)
+  // Without a graphics card, the breathing dots of twenty pages would be most of what the machine does.
+  await device.page.emulateMedia({ reducedMotion: 'reduce' })
+  await device.visit()
+  await device.connected()
+}
+
+/** No two replies are alike, and the number of the line decides how its turn goes. */
+async function answer(turn: Turn): Promise<void> {
+  const number = Number(/\d+/.exec(turn.text))
+  if (turn.agent) turn.use({ name: 'Bash', label: 'Looking around', input: { cmd: 'ls' } })
+  else turn.think(`What to make of ${turn.text}?`)
+  await turn.pause((number % 4) * 200)
+  if (number % 3 === 0) turn.say(`working on ${turn.text}`, { interim: 1 })
+  await turn.pause(turn.text.includes(SLOWLY) ? SLOW_TURN_MS : (number % 5) * 200)
+  turn.say(`answer to ${[turn.text, ...(await turn.linesMeanwhile())].join(' and ')}`)
+}
+
+async function suffer(day: Day): Promise<void> {
+  const { cloud, diary, plan, people } = day
+  const news = plan.news.map(async ({ atMs, thread }, at) => {
+    await diary.until(atMs)
+    cloud.say(thread, { text: `news ${at + 1}`, proactive: 1 })
+  })
+  const outside = plan.troubles
+    .filter(({ name }) => !TROUBLES[name].inBrowser)
+    .map((trouble) => strike(day, trouble).then(({ over }) => over))
+  await Promise.all([...news, ...outside, ...people.map((person) => keepWriting(day, person))])
+}
+
+/** A person who has fallen behind catches up, and the troubles of their browser keep their distances all the same. */
+async function keepWriting(day: Day, person: Person): Promise<void> {
+  const { diary, plan } = day
+  const own = plan.troubles.filter(({ name }) => TROUBLES[name].inBrowser)
+  let lastOver: Promise<unknown> = Promise.resolve()
+  let noReloadUntil = 0
+
+  for (const step of inTime([...plan.acts, ...own]).filter(({ who }) => who === person.who)) {
+    if ('intent' in step) {
+      await person.perform(step)
+      continue
+    }
+    const { reloads, unsettlesStorage } = TROUBLES[step.name]
+    await lastOver
+    if (reloads) await diary.until(noReloadUntil)
+    const { over } = await strike(day, step)
+    lastOver = over.then(() => {
+      if (unsettlesStorage) noReloadUntil = diary.now() + NO_RELOAD_MS
+    })
+  }
+  await person.leaveDraft()
+  await lastOver
+}
+
+/** Resolves when the trouble has begun. */
+async function strike({ cloud, diary, people }: Day, { atMs, who, name, forMs, roll }: Trouble) {
+  const { begin, cutsOff } = TROUBLES[name]
+  const person = people.find((one) => one.who === who)
+  if (!person) throw new Error(`Nobody sits at the ${who}.`)
+  const cutOff = people.filter((one) => cutsOff === 'all' || (cutsOff && one === person))
+  function oneOf<Form>(first: Form, ...others: Form[]): Form {
+    const form = others[roll % (others.length + 1)] ?? first
+    diary.note(`  (${name}: ${form})`)
+    return form
+  }
+
+  await diary.until(atMs)
+  const endsAt = diary.now() + forMs
+  diary.note(`⚡ ${who}: ${name}${forMs ? ` for ${(forMs / 1000).toFixed(1)} s` : ''}`)
+  for (const { watch } of cutOff) watch.lineGone()
+  const end = await begin({ faults: cloud.faults, person, device: person.device, forMs, oneOf })
+  const over = diary.until(endsAt).then(async () => {
+    await end()
+    if (forMs) diary.note(`✓ ${who}: ${name} is over`)
+    for (const { watch } of cutOff) watch.lineBack()
+  })
+  return { over }
+}
+
+async function examine({ cloud, diary, people }: Day): Promise<void> {
+  const { lines, findings } = diary
+  const store = () => cloud.me.entries
+  const eachPerson = <Result>(act: (person: Person) => Promise<Result>) => Promise.all(people.map(act))
+
+  await serviceAtRest(cloud)
+  await eachPerson(async ({ who, device, acknowledged, checkDraft }) => {
+    await checkDraft()
+    // A draft would hide a stop key that is stuck.
+    await device.composer.clear()
+    const reading = await readPage(`${who}, as the day left it`, device, cloud)
+    findings.push(
+      ...judgePage(reading, lines, store()),
+      ...judgeUnsent(who, reading, lines, store()),
+      ...judgeAcknowledgements(reading.page, store(), acknowledged),
+    )
+  })
+
+  diary.note('cold start')
+  const cold = await eachPerson(async ({ who, device }) => {
+    await device.page.close()
+    const fresh = await device.newTab()
+    await fresh.connected()
+    return { who, fresh }
+  })
+  await serviceAtRest(cloud)
+  const tapped = (await Promise.all(cold.map(({ fresh }) => tapRedMarks(fresh)))).flat()
+  tapped.forEach(diary.noteMarked)
+  if (tapped.length > 0) await serviceAtRest(cloud)
+
+  const readings = await Promise.all(cold.map(({ who, fresh }) => readPage(`${who}, cold`, fresh, cloud)))
+  findings.push(
+    ...judgeStore(lines, store()),
+    ...readings.flatMap((reading) => judgePage(reading, lines, store())),
+    ...judgeAcknowledgements('cold', store()),
+  )
+}
+
+async function serviceAtRest({ me }: Cloud): Promise<void> {
+  for (let restMs = 0; restMs < AT_REST_MS; restMs += LOOK_MS) {
+    if ([...me.desks.values()].some(({ turn, queue }) => turn || queue.length > 0)) restMs = 0
+    await sleep(LOOK_MS)
+  }
+}

@@ -1,0 +1,82 @@
+/** What happened on a bad day, with the second at which it did: for the judge, and for whoever reads a failure. */
+
+import { sleep } from '@/util/wait'
+import type { ThreadId } from '@/wire/types'
+import type { JournalEntry } from '../../cloud/journal'
+import type { Cloud } from '../support/journey'
+
+export type Diary = ReturnType<typeof createDiary>
+
+/** A line as the keys were pressed. */
+export interface TypedLine {
+  text: string
+  thread: ThreadId
+  /** The page that it was typed in. Two pages cannot know of each other's order. */
+  page: string
+  atMs: number
+  /** Its new words, when they were sent as an edit and did not come back to the composer. */
+  edit?: string
+  /** The page said "not sent" of it. Such a line has left the queue, and goes out later than those behind it. */
+  marked?: boolean
+}
+
+export interface Finding {
+  kind: 'lost' | 'doubled' | 'out of order' | 'stuck' | 'unacknowledged' | 'wrong'
+  says: string
+  /** Where in the day to look for the cause. */
+  atMs?: number
+}
+
+interface Note {
+  atMs: number
+  words: string
+  /** How long the service's journal was by then. */
+  journalAt: number
+}
+
+const CHATTER = ['dashboard', 'brain_settings', 'slash_commands', 'usage', 'agent_tool_event', 'client_presence']
+const FRAME_MAX_CHARS = 240
+
+export function createDiary({ journal }: Cloud) {
+  let beganAt = performance.now()
+  const notes: Note[] = []
+  const lines: TypedLine[] = []
+  const findings: Finding[] = []
+  const now = () => performance.now() - beganAt
+  const note = (words: string) => void notes.push({ atMs: now(), words, journalAt: journal.entries.length })
+  const written = ({ atMs, words }: Note) => `${(atMs / 1000).toFixed(1).padStart(6)} s  ${words}`
+
+  return {
+    lines,
+    findings,
+    done: { edit: 0, recall: 0, stop: 0 },
+    /** The day's clock starts here. */
+    begin(): void {
+      beganAt = performance.now()
+    },
+    now,
+    until: (atMs: number) => sleep(Math.max(0, atMs - now())),
+    note,
+    noteMarked(text: string): void {
+      const line = lines.find((one) => one.text === text)
+      if (!line || line.marked) return
+      line.marked = true
+      note(`${line.page}: "${text}" has the resend mark`)
+    },
+    between: (fromMs: number, toMs: number) => notes.filter(({ atMs }) => atMs >= fromMs && atMs <= toMs).map(written),
+    /** Every note, and under it the frames that passed before the next. */
+    inFull: () =>
+      notes.flatMap((note, at) => [
+        written(note),
+        ...journal.entries.slice(note.journalAt, notes[at + 1]?.journalAt).flatMap(traffic),
+      ]),
+  }
+}
+
+function traffic(entry: JournalEntry): string[] {
+  if (entry.kind === 'connect') return [`\t\t${entry.device} connects`]
+  if (!('frame' in entry) || CHATTER.includes(String(entry.frame.type))) return []
+  return [
+    `\t\t${entry.device} ${entry.kind === 'up' ? '↑' : '↓'} ${JSON.stringify(entry.frame).slice(0, FRAME_MAX_CHARS)}`,
+  ]
+}

@@ -1,0 +1,94 @@
+/** Compares the keys pressed, the service's store and what the pages show. It sees lists, and nothing of the app. */
+
+import type { Entry } from '../../cloud/store'
+import type { Finding, TypedLine } from './diary'
+import type { Reading } from './reading'
+
+export type Stored = Pick<Entry, 'brain' | 'r' | 'text' | 'edited' | 'recalled' | 'rid' | 'delivered'>
+
+/** The last word: every line stands in the store once, with its edit, and each page's lines in their order. */
+export function judgeStore(lines: TypedLine[], store: Stored[]): Finding[] {
+  const findings: Finding[] = []
+  const places = new Map(lines.map((line) => [line, store.findIndex((entry) => isCopyOf(line, entry))]))
+  const latest = new Map<string, TypedLine>()
+
+  for (const [line, place] of places) {
+    const { text, thread, page, atMs, edit, marked } = line
+    const find = (kind: Finding['kind'], what: string) => findings.push({ kind, says: `"${text}" ${what}`, atMs })
+    if (place < 0) find('lost', `from ${page} is not in the store's ${thread}`)
+    else if (edit && store[place]?.edited?.text !== edit) find('lost', 'lost its edit')
+    if (place < 0 || marked) continue
+    const before = latest.get(`${page} ${thread}`)
+    if (before && place < (places.get(before) ?? 0)) find('out of order', `overtook "${before.text}" in the store`)
+    latest.set(`${page} ${thread}`, line)
+  }
+
+  const spoken = store.filter(({ text }) => text)
+  const strangers = spoken.filter((entry) => entry.r === 'me' && !lines.some((line) => isCopyOf(line, entry)))
+  return [
+    ...findings,
+    ...repeatsIn(spoken.map(({ text = '' }) => text)).map((text) => about(lines, text, 'doubled', 'in the store')),
+    ...strangers.map(({ text = '', brain }) =>
+      about(lines, text, 'wrong', `in the store's ${brain} was not typed there`),
+    ),
+  ]
+}
+
+/** A page reads like the store. Beyond that it may show only what has the resend mark, and must show its own such. */
+export function judgePage({ page, threads, marks }: Reading, lines: TypedLine[], store: Stored[]): Finding[] {
+  const findings: Finding[] = marks.map((mark) => ({ kind: 'stuck', says: `${page}: ${mark}` }))
+  const find = (kind: Finding['kind'], text: string, what: string) =>
+    findings.push(about(lines, text, kind, `${what} (${page})`))
+
+  for (const [thread, bubbles] of Object.entries(threads)) {
+    const entries = store.filter(({ brain, text }) => brain === thread && text)
+    const stored = entries.map(({ text = '', edited }) => edited?.text ?? text)
+    const shown = bubbles.map(({ text }) => text)
+
+    for (const text of stored) if (!shown.includes(text)) find('lost', text, 'is not shown')
+    for (const text of repeatsIn(shown)) find('doubled', text, 'is shown twice')
+    for (const { text, red, recalled } of bubbles) {
+      const entry = entries[stored.indexOf(text)]
+      if (!entry && !red) find('wrong', text, 'is shown without a mark, and the store lacks it')
+      if (entry && red) find('stuck', text, 'has the resend mark, and the store has it')
+      if (entry && recalled !== Boolean(entry.recalled)) find('wrong', text, 'and the store differ on its recall')
+    }
+
+    const common = [...new Set(shown)].filter((text) => stored.includes(text))
+    const misplaced = [...new Set(stored)]
+      .filter((text) => shown.includes(text))
+      .find((text, at) => text !== common[at])
+    if (misplaced) find('out of order', misplaced, 'is not where the store has it')
+  }
+  return findings
+}
+
+/** Before any cold start helps: what a page was given has arrived, or stands on that page with its resend mark. */
+export function judgeUnsent(who: string, { threads }: Reading, lines: TypedLine[], store: Stored[]): Finding[] {
+  const isRed = ({ thread, text }: TypedLine) => threads[thread]?.some((bubble) => bubble.red && bubble.text === text)
+  return lines
+    .filter((line) => line.page === who && !store.some((entry) => isCopyOf(line, entry)) && !isRed(line))
+    .map(({ text, atMs }) => ({ kind: 'lost', says: `"${text}" is neither in the store nor marked on ${who}`, atMs }))
+}
+
+/** `onTheirWay`: acknowledgements that were sent, which counts while the service may still have lost them. */
+export function judgeAcknowledgements(page: string, store: Stored[], onTheirWay = new Set<unknown>()): Finding[] {
+  return store
+    .filter(({ r, text, rid, delivered }) => r === 'cc' && text && !delivered && !onTheirWay.has(rid))
+    .map(({ text }) => ({ kind: 'unacknowledged', says: `"${text}" is not acknowledged (${page})` }))
+}
+
+export function isCopyOf(line: TypedLine, { r, brain, text }: Stored): boolean {
+  return r === 'me' && brain === line.thread && text === line.text
+}
+
+function repeatsIn(texts: string[]): string[] {
+  return [...new Set(texts.filter((text, at) => texts.indexOf(text) !== at))]
+}
+
+/** A reply carries the number of its line, and so leads to the same moment. */
+function about(lines: TypedLine[], text: string, kind: Finding['kind'], what: string): Finding {
+  const number = /line \d+/.exec(text)?.[0]
+  const line = number ? lines.find((one) => `${one.text} `.startsWith(`${number} `)) : undefined
+  return { kind, says: `"${text}" ${what}`, atMs: line?.atMs }
+}
