@@ -18,7 +18,7 @@ function computer(cloud: Cloud, computerId: string) {
   return found
 }
 
-/** Records what changes anywhere in the page from now on. */
+/** Records what changes in the body from now on; the head gets its links while rooms are fetched ahead. */
 async function watchPage({ page }: Device) {
   await page.evaluate(() => document.fonts.ready)
   const changes = await page.evaluateHandle(() => {
@@ -26,7 +26,7 @@ async function watchPage({ page }: Device) {
     new MutationObserver((records) => {
       for (const { type, target, attributeName } of records)
         seen.push(attributeName ? `${target.nodeName} ${attributeName}` : type)
-    }).observe(document, { subtree: true, childList: true, attributes: true, characterData: true })
+    }).observe(document.body, { subtree: true, childList: true, attributes: true, characterData: true })
     return seen
   })
   return () => changes.jsonValue()
@@ -255,4 +255,39 @@ test('the last chat comes back at start; one whose agent is gone does not, nor d
   await phone.reload()
   await phone.row(ATLAS).waitFor()
   expect([await screen(phone), await title(phone)]).toEqual(['list', 'Cloud Assistant'])
+})
+
+test('a chat that comes back at start says at once what its agent is doing', async ({ phone, cloud }) => {
+  await phone.open(ATLAS)
+  cloud.changeAgent('atlas', { busy: true, activity: 'Reading' })
+  await phone.reload()
+  await expect.poll(phone.status).toBe('Reading')
+})
+
+test('a late roster does not carry a begun line into the last chat', async ({ phone, cloud }) => {
+  await phone.open(ATLAS)
+  const release = cloud.faults.hold('dashboard')
+  await phone.reload()
+  await phone.composer.fill('For the cloud assistant')
+  release()
+  await phone.row(ATLAS).waitFor({ state: 'attached' })
+  expect([await screen(phone), await title(phone)]).toEqual(['list', 'Cloud Assistant'])
+})
+
+test.for([
+  ['agent:nova', 'Nova · shop', 'agent:nova'],
+  ['orlavo', 'Cloud Assistant', 'assistant'],
+  ['agent:no va', 'Cloud Assistant', 'agent:atlas'],
+])('a link to "%s" wins over the last chat', async ([linked, name, remembered], { device }) => {
+  const phone = await device({ path: `/?b=${linked}`, storage: { ew_thread: ATLAS } })
+  await phone.row(ATLAS).waitFor({ state: 'attached' })
+  expect([await screen(phone), await title(phone), await phone.stored('ew_thread')]).toEqual(['chat', name, remembered])
+})
+
+test('a permission is called changed only when its computer said so', async ({ phone, cloud }) => {
+  const result = { type: 'set_computer_agent_result', action: 'setperm', agentKind: 'codex' }
+  cloud.faults.send(result)
+  await expect.poll(phone.toast).toBe('⚠️ Not changed')
+  cloud.faults.send({ ...result, ok: true })
+  await expect.poll(phone.toast).toBe('Permission updated')
 })

@@ -2,7 +2,7 @@
 
 import { t } from '@/i18n'
 import { fmtElapsed } from '@/util/format'
-import { asNumber } from '@/util/read'
+import { asNumber, asText } from '@/util/read'
 import type { EngineQuota } from '@/wire/types'
 
 export interface RowState {
@@ -39,12 +39,12 @@ export function runText(since: number, now: number): string {
 
 /** The window that is used up, the longer one first, with its reset time (0 when unreadable). */
 export function quotaOut(quota: EngineQuota | undefined, now: number): { win: 'week' | '5h'; at: number } | null {
-  return usedUp('week', quota?.sevenDay, now) ?? usedUp('5h', quota?.fiveHour, now)
+  return quota ? (usedUp('week', quota.sevenDay, now) ?? usedUp('5h', quota.fiveHour, now)) : null
 }
 
 function usedUp(win: 'week' | '5h', figures: EngineQuota['fiveHour'], now: number) {
   if ((asNumber(figures?.util) ?? 0) < 100) return null
-  const at = Date.parse(figures?.resets ?? '') || 0
+  const at = Date.parse(asText(figures?.resets)) || 0
   const resetSince = at > 0 && at <= now
   return resetSince ? null : { win, at }
 }

@@ -1,8 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { buildAssistantModel } from '@/util/agent-normalize'
+import { buildAssistantModel, type RosterAgent, type RosterComputer } from '@/util/agent-normalize'
 import { createChatList } from './chatlist'
 import type { ListFacts } from './chatlist/model'
 import { h } from './dom'
+import { markUnseen, resetUnseen } from './unseen'
 
 const onPick = vi.fn()
 const onRename = vi.fn()
@@ -65,6 +66,46 @@ test('a row keeps its element and the focus while everything around and in it ch
     'Ada',
     'Zed',
   ])
+})
+
+const change = (fields: Partial<RosterAgent>) => () => Object.assign(facts.computers[0]?.agents[0] ?? {}, fields)
+const changeComputer = (fields: Partial<RosterComputer>) => () => Object.assign(facts.computers[0] ?? {}, fields)
+const work = (startedAt: number) => () => Object.assign(facts, { liveOf: () => ({ busy: true, startedAt }) })
+const background = (since: number) => () => Object.assign(facts, { bgOf: () => ({ n: 1, since }) })
+
+test('every single fact that the list shows draws it again', () => {
+  const resets = new Date(Date.now() + 5000).toISOString()
+  const steps = {
+    name: change({ name: 'Ada' }),
+    engine: change({ agentKind: 'aider' }),
+    project: change({ cwd: '/work/films' }),
+    quota: change({ quota: { fiveHour: { util: 100, resets } } }),
+    "the quota's reset": () => vi.advanceTimersByTime(5000),
+    'a notice': () => markUnseen('agent:A', true),
+    'a reply': () => markUnseen('agent:A'),
+    "the assistant's reply": () => markUnseen('assistant'),
+    'background work': background(0),
+    'its start': background(1),
+    login: change({ loginTrouble: { at: 1, kind: 'never' } }),
+    'its kind': change({ loginTrouble: { at: 1, kind: 'expired' } }),
+    work: work(0),
+    'a new turn': work(2),
+    'the open thread': () => Object.assign(facts, { activeBrain: 'agent:A' }),
+    'the line': () => Object.assign(facts.line, { state: 'connecting' }),
+    'its words': () => Object.assign(facts.line, { text: 'Connecting…' }),
+    'the agent going': change({ online: false }),
+    'its id': change({ agentId: 'B' }),
+    "the computer's name": changeComputer({ name: 'Studio' }),
+    "the computer's id": changeComputer({ computerId: 'studio' }),
+    'the computer going': changeComputer({ online: false }),
+  }
+  for (const [fact, step] of Object.entries(steps)) {
+    const before = el.outerHTML
+    step()
+    render()
+    expect(el.outerHTML, fact).not.toBe(before)
+  }
+  resetUnseen()
 })
 
 test.each([

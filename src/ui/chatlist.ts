@@ -10,7 +10,7 @@ import { table } from '@/util/table'
 import type { ThreadId } from '@/wire/types'
 import { watchClocks } from './chatlist/clock'
 import { arrange, createPool } from './chatlist/keep'
-import { type GroupModel, type ListFacts, type ListModel, listModel, type RowModel } from './chatlist/model'
+import { type GroupModel, type ListFacts, type ListModel, listInputs, listModel, type RowModel } from './chatlist/model'
 import { type ChipModel, chipView, groupHeadView, rowView } from './chatlist/views'
 import { h, setAttr, setText } from './dom'
 import { beginInlineRename, type InlineEditor, type OnRename } from './inline-rename'
@@ -49,9 +49,7 @@ export function createChatList({ el, getFacts, onPick, onRename }: ChatListDeps)
       if (!findAgent(facts.computers, agentId)) editor.cancel()
       return
     }
-    const model = listModel(facts, choices)
-    // The hint stands for the texts that the views look up themselves: they change with the language.
-    if (signature.changed([model, t('rename.inline_hint')])) draw(model)
+    if (signature.changed(listInputs(facts, choices))) draw(listModel(facts, choices))
   }
 
   function draw(model: ListModel): void {

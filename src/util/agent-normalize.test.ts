@@ -1,8 +1,8 @@
 import { beforeEach, expect, test } from 'vitest'
 import { setCurLang } from '@/i18n'
 import { applyListKind, filterOptions, validKind } from './agent-filter'
-import { buildAssistantModel } from './agent-normalize'
-import { tierOfEmpStrict } from './perm-tier'
+import { agentRowsOf, buildAssistantModel } from './agent-normalize'
+import { tierOfEmp, tierOfEmpStrict } from './perm-tier'
 
 /** As it comes off the wire, where nobody checked it. */
 const rosterOf = (dash: unknown) => buildAssistantModel(JSON.parse(JSON.stringify(dash))).computers
@@ -50,12 +50,19 @@ test('the flat list of an older cloud is grouped by computer', () => {
 })
 
 test.each([
-  [{}, ''],
-  [{ perm: 'workspace' }, 'net'],
-  [{ permTier: ' Full ', perm: 'readonly' }, 'full'],
-  [{ permTier: 'constructor', perm: 'readonly' }, ''],
-])('the tier that %o reports is "%s"', (row, tier) => {
-  expect(tierOfEmpStrict(row)).toBe(tier)
+  [{}, '', 'net'],
+  [{ perm: 'readonly' }, 'read', 'read'],
+  [{ perm: 'workspace' }, 'net', 'net'],
+  [{ permTier: ' Full ', perm: 'readonly' }, 'full', 'full'],
+  [{ permTier: 'constructor', perm: 'readonly' }, '', 'net'],
+])('%o reports the tier "%s" and is shown as "%s"', (row, reported, shown) => {
+  expect([tierOfEmpStrict(row), tierOfEmp(row)]).toEqual([reported, shown])
+})
+
+test('an agent has one id in the list and in the header, however it came', () => {
+  const dash = JSON.parse('{"agents": [{"id": "a"}, {"agentId": 7}, {"agentId": {"toString": 1}}]}')
+  expect(agentRowsOf(dash).map(({ agentId }) => agentId)).toEqual(['a', '7', ''])
+  expect(rosterOf(dash)[0]?.agents.map(({ agentId }) => agentId)).toEqual(['a', '7', ''])
 })
 
 test.each([

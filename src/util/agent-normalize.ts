@@ -113,9 +113,10 @@ function normEmp(row: AgentRow): RosterAgent {
     agent.loginTrouble = { at: Number(loginTrouble.at) || 0, kind }
   }
   if (asText(agentVersion)) agent.agentVersion = agentVersion
-  if (isRecord(quota)) agent.quota = quota
-  const email = asText(quota?.account?.email).trim().slice(0, EMAIL_MAX_CHARS)
-  if (email) agent.account = { email, org: asText(quota?.account?.org).trim().slice(0, ORG_MAX_CHARS) }
+  if (!quota || !isRecord(quota)) return agent
+  agent.quota = quota
+  const email = asText(agent.quota.account?.email).trim().slice(0, EMAIL_MAX_CHARS)
+  if (email) agent.account = { email, org: asText(agent.quota.account?.org).trim().slice(0, ORG_MAX_CHARS) }
   return agent
 }
 

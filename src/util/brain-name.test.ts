@@ -3,6 +3,7 @@ import { setCurLang } from '@/i18n'
 import type { Dashboard } from '@/wire/types'
 import { initBrainId, sameThread, uKey } from './brain-id'
 import { brainNameOf, initBrainName } from './brain-name'
+import { engName } from './eng-name'
 
 let dash: Partial<Dashboard>
 
@@ -30,4 +31,8 @@ test("the dashboard's id for the cloud assistant counts only while that dashboar
   dash = {}
   expect(sameThread('m7', 'master')).toBe(false)
   expect(sameThread('', 'assistant')).toBe(false)
+})
+
+test('an engine backend that we do not know goes by its type', () => {
+  expect(['claude-token', 'constructor'].map(engName)).toEqual(['Second subscription account', 'constructor'])
 })

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { reconcileSnapshotRow } from './busy-truth'
+import { reconcileSnapshotRow, terminalOverridesBusy } from './busy-truth'
 
 const working = { busy: true, activity: 'Reading', task: '', startedAt: 500, cloudAt: 1000, lastAt: 7 }
 
@@ -22,4 +22,13 @@ test('a row keeps the times that it leaves out, and only a real change counts as
   expect(reconcileSnapshotRow(working, { busy: true, activity: 'Writing' }, 0, 99)).toMatchObject({
     entry: { startedAt: 500, lastAt: 99 },
   })
+})
+
+test.each([
+  ['at the last progress', true, 50, 50, true],
+  ['before later progress', true, 50, 51, false],
+  ['before the start of a turn without progress', true, 9, 0, false],
+  ['of an idle agent', false, 50, 50, false],
+])('the end of a task %s', (_, busy, at, lastAt, overrides) => {
+  expect(terminalOverridesBusy(busy, { at }, lastAt, 10)).toBe(overrides)
 })

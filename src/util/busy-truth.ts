@@ -43,8 +43,8 @@ export function sameStatus(a: AgentStatus, b: AgentStatus): boolean {
   return a.busy === b.busy && a.activity === b.activity && a.task === b.task
 }
 
-export function saysSomething(status: AgentStatus): boolean {
-  return status.busy || status.activity !== '' || status.task !== ''
+export function saysSomething({ busy, activity, task }: StatusReport): boolean {
+  return Boolean(busy || asText(activity) || asText(task))
 }
 
 /** `dashAt` is the snapshot's cloud time, 0 when it has none. */
@@ -54,8 +54,8 @@ export function reconcileSnapshotRow(
   dashAt: number,
   now: number,
 ): Verdict {
-  const entry = statusFrom(row, now, known)
-  if (saysSomething(entry)) {
+  if (saysSomething(row)) {
+    const entry = statusFrom(row, now, known)
     if (known && sameStatus(known, entry)) entry.lastAt = known.lastAt
     return { op: 'set', entry }
   }

@@ -1,0 +1,86 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { setAccount } from '@/app/account'
+import { showOnboarding } from '@/app/onboard'
+import { setActiveBrain } from '@/app/thread'
+import { wsSendConfirmed } from '@/net/ws'
+import { agentRowsOf } from '@/util/agent-normalize'
+import { initBrainName } from '@/util/brain-name'
+import { fileAgentRow } from './dashboard/caches'
+import { bindNewLocalBrain, checkPendingLocalBrain, setAssistantBrain, topBarBrainKey } from './delegation'
+import { agentCtxOfBrain, agentUnavailNow, effortCapsNow, getAgentName, loginRowOf, modelSwitchApplies } from './roster'
+import { resetPersonState, root } from './state'
+
+vi.mock('@/net/ws', { spy: true })
+vi.mock('@/app/onboard', { spy: true })
+
+const send = vi.mocked(wsSendConfirmed).mockResolvedValue(true)
+vi.mocked(showOnboarding).mockReturnValue()
+
+const NOVA = {
+  agentId: 'nova',
+  agentKind: 'codex',
+  capabilities: { unavailable: ['quota', 7], effort: { supported: ['low'] } },
+}
+
+function receive(agents: object[], fields: object = {}): void {
+  root.dash = JSON.parse(JSON.stringify({ computers: [{ computerId: 'mac', online: false, agents }], ...fields }))
+  root.dashAgents = agentRowsOf(root.dash)
+  root.dashAgents.forEach(fileAgentRow)
+  checkPendingLocalBrain()
+}
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  send.mockClear()
+  resetPersonState()
+  setAccount({ email: 'a@uvra.test', verified: true })
+  setActiveBrain('assistant')
+  initBrainName({ getDash: () => root.dash, getDashAgents: () => root.dashAgents, getAgentName })
+})
+afterEach(() => vi.useRealTimers())
+
+test("the surfaces follow whoever does the thinking, the depths stay the open thread's", () => {
+  receive([NOVA], { assistantBrain: null })
+  expect(agentUnavailNow('quota')).toBe(false)
+  receive([NOVA], { assistantBrain: { agentId: 'nova' } })
+  expect([agentUnavailNow('quota'), agentUnavailNow('usage'), effortCapsNow()]).toEqual([true, false, null])
+  setActiveBrain('agent:nova')
+  expect(effortCapsNow()).toEqual({ supported: ['low'], default: null })
+})
+
+test.each([
+  ['1', null, 'assistant'],
+  ['', null, 'agent:otto'],
+  ['1', { agentId: 'nova' }, 'agent:nova'],
+])('with "%s" for being at home and the delegation %o the top bar speaks for %s', (homeIdle, assistantBrain, key) => {
+  setActiveBrain('agent:otto')
+  document.body.dataset.homeIdle = homeIdle
+  receive([], { assistantBrain })
+  expect(topBarBrainKey()).toBe(key)
+})
+
+test('an agent is found with its computer, and is offline with it', () => {
+  receive([NOVA, { agentId: 'ada', agentKind: 'aider' }])
+  expect([agentCtxOfBrain('agent:ada')?.computer.computerId, agentCtxOfBrain('ada')]).toEqual(['mac', undefined])
+  expect([loginRowOf('nova')?.online, loginRowOf('gone')]).toEqual([false, undefined])
+  expect(['assistant', 'agent:nova', 'agent:ada', 'agent:gone'].filter(modelSwitchApplies)).toEqual(['agent:nova'])
+})
+
+test('the thinking goes back to the cloud with no agent named', () => {
+  setAssistantBrain('')
+  expect(send.mock.calls).toEqual([[{ type: 'set_assistant_brain', agentId: null }]])
+})
+
+test.each([
+  ['in time', 90_000, { assistantBrain: null }, ['new']],
+  ['too late', 90_001, { assistantBrain: null }, []],
+  ['on a cloud that cannot delegate', 0, {}, []],
+])('an awaited agent that comes %s', (_, ms, fields, adopted) => {
+  receive([NOVA], fields)
+  bindNewLocalBrain('mac')
+  receive([NOVA], fields)
+  vi.advanceTimersByTime(ms)
+  receive([NOVA, { agentId: 'new' }], fields)
+  receive([NOVA, { agentId: 'new' }], fields)
+  expect(send.mock.calls).toMatchObject(adopted.map((agentId) => [{ agentId }]))
+})
