@@ -237,6 +237,9 @@ export function createFaults(service: Service, rules: Set<Rule>, journal: Journa
 
     mail: (works: boolean): End => changePolicy({ mailWorks: works }),
 
+    /** Serves another build, or with "" the same one. */
+    release: (dir: string, { broken = false } = {}): End => changePolicy({ releaseDir: dir, releaseBroken: broken }),
+
     /** Ends them all. */
     reset(): void {
       for (const end of lasting) end()

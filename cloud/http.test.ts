@@ -3,6 +3,7 @@ import { get } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished } from 'vitest'
+import { APPVER } from '@/app-version'
 import { asRecord } from '@/util/read'
 import { dial, request, test } from '../tests/support/plain-client'
 import { createDemo } from './demo'
@@ -167,6 +168,13 @@ test('a crash report is recorded, also from another port of this machine', async
   expect([await allowed('http://localhost:9'), await allowed('https://x.test')]).toEqual(['http://localhost:9', null])
   expect((await from('http://localhost:9', 'POST')).status).toBe(204)
   expect(cloud.journal.of('crash')).toMatchObject([{ report: { reason: 'r' } }])
+})
+
+test('the release in force is the version that is served, and is never cached', async ({ cloud }) => {
+  for (const path of ['/version.json', '/ota/latest.json']) {
+    const answer = await fetch(cloud.url + path)
+    expect([answer.headers.get('cache-control'), await answer.json()]).toMatchObject(['no-store', { app: APPVER }])
+  }
 })
 
 test("the demo account's token outlives the process", async () => {

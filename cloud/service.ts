@@ -38,6 +38,10 @@ export interface Policy {
   mailWorks: boolean
   /** Goes into the page, in the place of its token placeholder. */
   pageToken: string
+  /** Another build, served in the place of `appDir`. */
+  releaseDir: string
+  /** The root script throws before it does anything. */
+  releaseBroken: boolean
 }
 
 export type Mail = { to: string; code: string; link?: undefined } | { to: string; link: string; code?: undefined }
@@ -61,6 +65,8 @@ export const USUAL_POLICY: Readonly<Policy> = {
   renewsTokens: false,
   mailWorks: true,
   pageToken: '',
+  releaseDir: '',
+  releaseBroken: false,
 }
 
 export function createService(options: ServiceOptions): Service {

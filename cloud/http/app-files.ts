@@ -20,6 +20,8 @@ const TEXT_TYPES = table({
 })
 const BINARY_TYPES = table({ '.png': 'image/png', '.woff2': 'font/woff2', '.wasm': 'application/wasm' })
 
+const ROOT_SCRIPT = /^\/assets\/app-[\w-]+\.js$/
+
 /** The last two steps of eleven would take ten times as long, while the first visitor waits. */
 const BROTLI_QUALITY = 9
 
@@ -58,7 +60,9 @@ export async function serveAppFile(service: Service, request: IncomingMessage, r
 
 /** `path` cannot lead out of the folder: its dots were resolved when the address was parsed, and it is not decoded. */
 async function contentOf({ appDir, policy }: Service, path: string): Promise<Buffer | undefined> {
-  const bytes = appDir ? await readFile(join(appDir, path)).catch(() => undefined) : undefined
+  if (policy.releaseBroken && ROOT_SCRIPT.test(path)) return Buffer.from("throw new Error('A broken release')")
+  const dir = policy.releaseDir || appDir
+  const bytes = dir ? await readFile(join(dir, path)).catch(() => undefined) : undefined
   if (!bytes || !policy.pageToken || extname(path) !== '.html') return bytes
   return Buffer.from(String(bytes).replace('__WS_TOKEN__', policy.pageToken))
 }
