@@ -9,6 +9,7 @@ import { devCloud } from './tools/dev-cloud.ts'
 import { frameNames } from './tools/frame-names.ts'
 import { icons } from './tools/icons.ts'
 import { languagePacks } from './tools/language-packs.ts'
+import { retryImports } from './tools/retry-imports.ts'
 import { vendorFiles } from './tools/vendor-files.ts'
 
 const home = fileURLToPath(new URL('.', import.meta.url))
@@ -23,7 +24,15 @@ export default defineConfig({
   appType: 'mpa',
   cacheDir: join(home, 'node_modules/.vite'),
   resolve: { alias: { '@': src } },
-  plugins: [languagePacks(), icons(), frameNames(), classicScripts(src, ['auth']), vendorFiles(), devCloud()],
+  plugins: [
+    languagePacks(),
+    icons(),
+    frameNames(),
+    classicScripts(src, ['auth']),
+    vendorFiles(),
+    retryImports(),
+    devCloud(),
+  ],
   server: { host: '127.0.0.1', port: Number(process.env.PORT ?? 3000) },
   builder: {},
   build: { emptyOutDir: true, reportCompressedSize: false },

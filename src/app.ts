@@ -8,6 +8,7 @@
 import { boot, markStarting } from './root/boot'
 import { wireConsent } from './root/consent'
 import { wirePageLife } from './root/page-life'
+import { wireRooms } from './root/rooms'
 import { wireWelcome } from './root/welcome'
 import { wireAccount } from './root/wiring/account'
 import { wireHeader } from './root/wiring/header'
@@ -39,5 +40,6 @@ attempt('settings', wireSettings) // the settings page
 wirePageLife() // hiding, waking, the on-screen keyboard
 wireConsent() // the data-consent screen
 wireWelcome() // an empty conversation, and the composer's mode
+wireRooms() // what the first screen does not show is fetched after it
 
 void boot()

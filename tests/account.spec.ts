@@ -100,18 +100,13 @@ test('a sign-in says what went wrong, and works in the end', async ({ device, cl
   await phone.row('agent:atlas').waitFor()
 })
 
-test('a returning person never sees the gate nor fetches its code, also while the service is silent', async ({
-  device,
-  cloud,
-}) => {
+test('a returning person never sees the gate, also while the service is silent', async ({ device, cloud }) => {
   const phone = await device({ path: null })
   const gateOpened = await watchGate(phone)
-  const scripts: string[] = []
-  phone.page.on('request', (request) => scripts.push(request.url()))
   cloud.faults.http('/auth/me', { status: 503 })
   await phone.visit()
   await phone.row('agent:atlas').waitFor()
-  expect([await gateOpened(), scripts.filter((url) => GATE_CODE.test(url))]).toEqual([null, []])
+  expect(await gateOpened()).toBeNull()
 })
 
 test('a slow answer at the start does not disturb somebody who is filling in the form', async ({ device, cloud }) => {

@@ -177,9 +177,10 @@ test.for([
     await page.addInitScript(warnOfShifts)
 
     for (const _visit of ['first', 'second']) {
-      const prefetched = page.waitForEvent('requestfinished', (request) => request.url().includes('settings-page'))
+      const lastRoom = 'account' in options ? 'gate-room' : 'settings-page'
+      const fetched = page.waitForEvent('requestfinished', (request) => request.url().includes(lastRoom))
       await visit()
-      await prefetched
+      await fetched
       await ('account' in options ? page.locator('#authEmail').waitFor() : connected())
       await page.waitForLoadState('networkidle')
       expect(await page.textContent('#ver')).toMatch(/✓$/)

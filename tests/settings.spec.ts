@@ -4,8 +4,6 @@ import type { Page } from 'playwright-core'
 import { APPVER } from '@/app-version'
 import { type Device, expect, test } from './support/journey'
 
-const SETTINGS_CODE = /settings-page[^/]*\.js$/
-
 async function openSettings({ page }: Device): Promise<Page> {
   await page.locator('#cosmos-settings:visible, .tabnav-btn[data-tab="me"]:visible').click()
   await page.locator('#setpg').waitFor()
@@ -30,37 +28,13 @@ test.for([
   expect(new Set(edges).size).toBe(columns)
 })
 
-test('its code is fetched ahead, so it opens without a line and does not call the account unverified', async ({
-  device,
-  cloud,
-}) => {
-  const phone = await device()
+test('without an answer about the account it does not call it unverified', async ({ device, cloud }) => {
   cloud.faults.http('/auth/me', { hang: true })
-  const fetched = phone.page.waitForEvent('requestfinished', (request) => SETTINGS_CODE.test(request.url()))
-  await phone.reload()
-  await fetched
-  await phone.page.waitForFunction(() => performance.getEntries().some(({ name }) => name.includes('gate-room')))
-  await phone.setOffline(true)
-
-  const page = await openSettings(phone)
+  const page = await openSettings(await device())
   expect(await accountCard(page)).toEqual(['me@uvra.test', 'Signed in'])
   await page.locator('#acctSwitchAdd').waitFor()
   expect(await page.locator('#acctVerifyBtn').isVisible()).toBe(false)
   expect(await page.locator('#authgate').isVisible()).toBe(false)
-})
-
-test('when its code does not come it says so, and a tap tries again', async ({ device }) => {
-  const { page, visit, connected } = await device({ path: null })
-  await page.route(SETTINGS_CODE, (route) => route.abort())
-  await visit()
-  await connected()
-  await page.click('#cosmos-settings')
-  await page.locator('.setpg-failed').waitFor()
-
-  await page.unroute(SETTINGS_CODE)
-  await page.click('.setpg-failed')
-  await page.locator('#setpg').waitFor()
-  expect(await page.locator('.setpg-failed').count()).toBe(0)
 })
 
 test('a new language rewrites every row, and leaves the address and the icons alone', async ({ phone }) => {

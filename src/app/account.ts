@@ -55,11 +55,6 @@ export function accountSwitcher(): HTMLElement {
   return section
 }
 
-/** Fetches the switcher's code ahead of need, and starts nothing. */
-export function prefetchSwitcher(): Promise<unknown> {
-  return import('./account/gate-room')
-}
-
 /** Disconnects one of the user's computers. Connecting again on that machine brings it back. */
 export async function revokeComputer(computerId: string): Promise<{ ok: boolean; kicked: number }> {
   const samePerson = watchIdentity()

@@ -72,10 +72,7 @@ export function noteSpeechPin(code: string): void {
  * automatic, and that never replaces an earlier choice.
  */
 export function sendUnsentLang(): void {
-  if (!choiceUnsent) return
-  // The language's texts may not have come either; this asks for them again.
-  setCurLang(getCurLang())
-  void reportChoice({ quiet: true })
+  if (choiceUnsent) void reportChoice({ quiet: true })
 }
 
 /** The device keeps its language, but one person's unsent choice must not become the next person's. */

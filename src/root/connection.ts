@@ -89,7 +89,6 @@ function applyConnState(state: ConnectionState, detail: ConnectionDetail = {}): 
 
 /** Nothing is said on screen: the history after the reconnect shows what really happened. */
 function onBlip(closeCode: number | undefined): void {
-  root.connBlips++
   const wasReplying = dropInflightReplies()
   clearTable(agentStatusMap, benchTerminal)
   agentLiveChanged()

@@ -19,15 +19,7 @@ import { renderLocalAgent } from './dashboard/pairing'
 import { checkPendingLocalBrain, topBarBrainKey } from './delegation'
 import { updateBrainName } from './header'
 import { reopenLastThread } from './open-thread'
-import {
-  applySpeakOff,
-  applyVoiceByBrain,
-  mountModelSwitch,
-  onLoginDash,
-  renderQuota,
-  slashRefresh,
-  syncAssistantEffort,
-} from './stand-ins'
+import { renderQuota, slashRefresh } from './stand-ins'
 import { quotaByBrain, root, usageByBrain } from './state'
 
 /** `rows` are the agents that this very dashboard lists. */
@@ -36,17 +28,15 @@ type Consumer = (dash: Dashboard, rows: AgentRow[]) => void
 /** The order is behaviour: each may read what an earlier one stored. */
 const CONSUMERS: Consumer[] = [
   takeSnapshot,
-  followCapabilities,
   resubscribePushOnce,
   takeUpWhatWaited,
   (_, rows) => reconcileAgentNameOverrides(rows),
   followSpeechLang,
   takeRoster,
   fillAgentCaches,
-  followAssistantDepth,
+  updateRelayUi,
   showAccountFigures,
   reconcileBusy,
-  onLoginDash,
 ]
 
 /** Each consumer is guarded by itself, so that one that stumbles does not freeze those behind it. */
@@ -74,13 +64,7 @@ function takeSnapshot(dash: Dashboard): void {
   root.dash = dash
   root.dashReceived = true
   noteServerTs(asNumber(dash.ts))
-  applySpeakOff(dash.speakOff)
-  applyVoiceByBrain(dash.voiceByBrain)
   slashRefresh()
-}
-
-function followCapabilities({ modelSwitch }: Dashboard): void {
-  if (modelSwitch === true) mountModelSwitch()
 }
 
 function takeUpWhatWaited(dash: Dashboard): void {
@@ -104,11 +88,6 @@ function takeRoster(dash: Dashboard, rows: AgentRow[]): void {
 function fillAgentCaches(_: Dashboard, rows: AgentRow[]): void {
   for (const row of rows) fileAgentRow(row)
   updateBrainName()
-}
-
-function followAssistantDepth({ assistantEffort }: Dashboard): void {
-  syncAssistantEffort(assistantEffort)
-  updateRelayUi()
 }
 
 function showAccountFigures(dash: Dashboard): void {

@@ -14,10 +14,6 @@ export const getOrbState = () => ''
 
 export const aiIsSpeaking = () => false
 
-export const applySpeakOff = (_threads: unknown) => {}
-
-export const applyVoiceByBrain = (_voices: unknown) => {}
-
 export const applyServerVoice = (_voice: string) => {}
 
 /** Only a `live` frame may settle a pending switch: a replayed one is older than the tap. */
@@ -82,12 +78,6 @@ export { compactDivider as compactMarkEl } from '@/ui/plain-entries'
 
 export const renderQuota = (_quota: unknown, _known: boolean) => {}
 
-export const mountModelSwitch = () => {}
-
 export const applyServerEffort = (_frame: unknown) => {}
-
-export const syncAssistantEffort = (_effort: unknown) => {}
-
-export const onLoginDash = () => {}
 
 export const assistantDepthKnown = () => false

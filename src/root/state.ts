@@ -63,11 +63,9 @@ interface PersonState {
 interface PageState {
   /** The user wants a connection. */
   active: boolean
-  /** How often the line dropped. */
-  connBlips: number
 }
 
-export const root: PageState & PersonState = { active: false, connBlips: 0, ...newPersonState() }
+export const root: PageState & PersonState = { active: false, ...newPersonState() }
 
 export function resetPersonState(): void {
   Object.assign(root, newPersonState())

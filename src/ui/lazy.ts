@@ -1,4 +1,4 @@
-/** Rooms that the first screen does not show are fetched at first use, and that can fail on a bad line. */
+/** A room that `root/rooms` has not fetched ahead comes at first use, and that can fail on a bad line. */
 
 import { t } from '@/i18n'
 import { watchIdentity } from '@/util/identity'
@@ -7,7 +7,7 @@ import { toast } from './notify'
 /**
  * Fetches a room and hands it to `use`, unless the person changed meanwhile. When it does not come, says so.
  *
- *     withRoom(import('./search/sheet'), (room) => room.openSearch())
+ *     withRoom(import('./hist-tools/search'), (room) => room.openSearch())
  */
 export function withRoom<Room>(loading: Promise<Room>, use: (room: Room) => void): void {
   const samePerson = watchIdentity()

@@ -19,7 +19,7 @@ interface Attempt {
 
 /** Full-screen overlays. Each has its own way to close; no gesture starts while one is open. */
 export const OVERLAY_OPEN = `.cdpick, #feed.open, #agentset.open, #filepreview.on, #viewer.on, #onboard.open,
-  #hsheet.open, #usheet.open, #authgate.show, #consentgate.open, .mycomp.open, #wkdiff`
+  #hsheet.open, #usheet.open, #authgate.show, #consentgate.open, .mycomp.open, #wkdiff, #privacydoc`
 
 /** These have presses or sideways drags of their own. */
 const BLOCKED = `.voice .sp, #pttbar, .md-code, .md-codewrap, .md-tablewrap, #viewer,

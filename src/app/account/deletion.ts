@@ -77,7 +77,7 @@ async function requestDeletion(samePerson: () => boolean): Promise<AuthReply | n
   return null
 }
 
-/** The error line stands in the chat's header, which the settings page hides; the toast is seen from there. */
+/** The error line is small and far from the row that was tapped; the toast is not overlooked. */
 function sayFailed(text: string, ms: number): void {
   setError(text, ms)
   toast(text, ms)

@@ -63,7 +63,7 @@ export function withGate(use: (room: GateRoom) => void): void {
   }, offerReload)
 }
 
-/** A browser may remember a failed import for the life of the page, so only a reload is sure to try again. */
+/** Nothing is lost by a reload here, and it also helps when a new release has taken the old file away. */
 function offerReload(error: unknown): void {
   console.warn('[gate]', error)
   authMsg(t('auth.err.network'), 'err')

@@ -1,8 +1,9 @@
 /** Thread ids and names, and the lines of the chat header. */
 
-import { _activity, _activityAt, initHeadStatus, setStatus } from '@/app/head-status'
+import { _activity, _activityAt, connLine, initHeadStatus, setStatus } from '@/app/head-status'
+import { onLangChange } from '@/app/on-lang'
 import { activeBrain } from '@/app/thread'
-import { byId } from '@/ui/dom'
+import { byId, setText } from '@/ui/dom'
 import { renderMyComputersEntry } from '@/ui/my-computers'
 import { initThinkLine, isThinking } from '@/ui/thinkline'
 import { agentIdOf, initBrainId } from '@/util/brain-id'
@@ -25,10 +26,17 @@ export function wireHeader(): void {
     books: replyBooks,
     getDashReceived: () => root.dashReceived,
     setOrbState,
-    onConnChange: renderMyComputersEntry,
+    onConnChange: showLineElsewhere,
   })
   initThinkLine({ el: byId('thinkline'), setStatus, getStatus: () => _activity, getOrbState, setOrbState })
+  onLangChange(showLineElsewhere)
   setInterval(clearStaleStatus, STALE_CHECK_MS)
+}
+
+/** The home list and the settings page hide the header, and say for themselves how the line stands. */
+function showLineElsewhere(): void {
+  renderMyComputersEntry()
+  setText(byId('setpg-line'), connLine().text)
 }
 
 function clearStaleStatus(): void {

@@ -2,11 +2,13 @@
 
 import { applyLang, initLang, sendUnsentLang } from '@/app/lang'
 import { onDash } from '@/app/on-dash'
-import { onLangLoaded } from '@/i18n'
+import { getCurLang, onLangLoaded, setCurLang } from '@/i18n'
 
 export function wireLang(): void {
   initLang()
   onLangLoaded(applyLang)
   // A dashboard proves that a connection stands and that the cloud knows who we are.
   onDash(sendUnsentLang)
+  // This asks again for texts that did not come, and does nothing once they have.
+  onDash(() => setCurLang(getCurLang()))
 }

@@ -9,7 +9,6 @@ import {
   onLogoutClick,
   openLoginGate,
   openVerifyGate,
-  prefetchSwitcher,
 } from '@/app/account'
 import { renderMasterBrain } from '@/app/lang'
 import { onDash } from '@/app/on-dash'
@@ -26,7 +25,6 @@ export function wireSettings(): void {
     getComputerCount: () => getComputers().length,
     renderLangSlot: renderMasterBrain,
     accountSwitcher,
-    prefetchSwitcher,
     openLoginGate,
     openVerifyGate,
     openMyComputers,

@@ -7,9 +7,9 @@ import { seqOf, timeOf } from '@/viewcore/chat-list'
 import type { QuoteRef } from '@/wire/types'
 import { h } from '../dom'
 import { icon } from '../icon'
-import { withRoom } from '../lazy'
 import { toast } from '../notify'
 import { tools } from './deps'
+import { jumpTo } from './jump'
 
 /** In code points. */
 const QUOTE_MAX = 300
@@ -67,7 +67,7 @@ export function clearQuote(): void {
 export function quoteBlock(quote: QuoteRef): HTMLElement {
   function onclick(click: Event): void {
     click.stopPropagation()
-    withRoom(import('./jump'), ({ jumpTo }) => void jumpTo(quote))
+    void jumpTo(quote)
   }
   return h('button', { type: 'button', class: 'qblk', onclick }, ...wording(quote))
 }

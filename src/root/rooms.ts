@@ -1,0 +1,28 @@
+/** The first screen loads only what it shows. Once it stands, the rest is fetched, so that it opens without a line too. */
+
+import { onDash } from '@/app/on-dash'
+import { connEpoch } from '@/app/voice-send'
+
+/** The start, and the lines that waited for the connection, have the network to themselves for this long. */
+const PREFETCH_AFTER_MS = 1000
+
+/** Whatever a tap can open. Rooms that are of no use without a line are left to their first use. */
+const ROOMS = [
+  () => import('@/ui/settings-page'),
+  () => import('@/app/account/gate-room'),
+  () => import('@/app/account/deletion'),
+  () => import('@/ui/my-computers/sheet'),
+  () => import('@/ui/msg-menu/row'),
+  () => import('@/ui/hist-tools/search'),
+]
+
+let fetchedOnEpoch = 0
+
+/** A dashboard proves that the line carries. What has come costs nothing to ask for again; what has not gets a new try. */
+export function wireRooms(): void {
+  onDash(() => {
+    if (fetchedOnEpoch === connEpoch) return
+    fetchedOnEpoch = connEpoch
+    setTimeout(() => void Promise.allSettled(ROOMS.map((load) => load())), PREFETCH_AFTER_MS)
+  })
+}

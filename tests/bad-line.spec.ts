@@ -1,0 +1,130 @@
+/** The house on a bad line: code and texts that do not come, and trouble that is seen from every screen. */
+
+import type { Page } from 'playwright-core'
+import { type Device, expect, test } from './support/journey'
+
+const ROOMS = ['settings-page', 'gate-room', 'deletion', 'sheet', 'row', 'search']
+
+/** As in a browser that remembers a failed import: an address that failed once fails for good. */
+async function loseScripts({ page }: Device, names: string[]) {
+  const failed = new Set<string>()
+  let losing = true
+  await page.route(new RegExp(`/assets/(${names.join('|')})-.*\\.js`), (route) => {
+    const address = route.request().url()
+    if (losing) failed.add(address)
+    return failed.has(address) ? route.abort() : route.continue()
+  })
+  return {
+    allFailed: () => expect.poll(() => names.every((name) => [...failed].join().includes(`/${name}-`))).toBe(true),
+    mend: () => {
+      losing = false
+    },
+  }
+}
+
+function roomsArrived(page: Page) {
+  return page.waitForFunction((rooms) => {
+    const fetched = performance
+      .getEntriesByType('resource')
+      .filter((file) => Reflect.get(file, 'responseStatus') === 200)
+    return rooms.every((room) => fetched.some(({ name }) => name.includes(`/${room}-`) && name.includes('.js')))
+  }, ROOMS)
+}
+
+test.for([
+  { when: 'with the first connection', lostAtFirst: false },
+  { when: 'with the next connection, if they were lost', lostAtFirst: true },
+])('the rooms come $when, and then open without a line', async ({ lostAtFirst }, { device, cloud }) => {
+  cloud.say('assistant', 'Hello')
+  const phone = await device({ path: null })
+  const { page } = phone
+  const lost = lostAtFirst ? await loseScripts(phone, ROOMS) : undefined
+  await phone.visit()
+  if (lost) {
+    await lost.allFailed()
+    expect(await phone.toast()).toBe('')
+    lost.mend()
+    cloud.faults.drop()
+  }
+  await roomsArrived(page)
+  await phone.setOffline(true)
+
+  async function opens(key: string, what: string, button: 'left' | 'right' = 'left') {
+    await page.click(key, { button })
+    await page.locator(what).waitFor()
+    await page.keyboard.press('Escape')
+  }
+  await opens('#cosmos-settings', '#acctSwitchAdd')
+  await opens('#mycompEntry', '.cdpsheet')
+  await opens('#acctDeleteBtn', '.cfmsheet')
+  await page.click('#metab-back-chat')
+  await phone.open('assistant')
+  await opens('#histsearch', '.cdpsheet')
+  await opens('#log .bubble', '.msgmenu', 'right')
+})
+
+test('a room that does not come says so, and the next tap tries again', async ({ device }) => {
+  const phone = await device({ path: null })
+  const lost = await loseScripts(phone, ['search'])
+  await phone.visit()
+  await phone.open('assistant')
+  await phone.page.click('#histsearch')
+  await expect.poll(phone.toast).toBe("Couldn't reach the server")
+
+  lost.mend()
+  await phone.page.click('#histsearch')
+  await phone.page.locator('.cdpsheet').waitFor()
+})
+
+test('settings that do not come say so, and come by themselves once they can', async ({ device }) => {
+  const phone = await device({ path: null })
+  const lost = await loseScripts(phone, ['settings-page'])
+  await phone.visit()
+  await phone.page.click('#cosmos-settings')
+  await phone.page.locator('.setpg-failed').waitFor()
+
+  lost.mend()
+  await phone.page.locator('#setpg').waitFor()
+  expect(await phone.page.locator('.setpg-failed').count()).toBe(0)
+})
+
+test('texts that were lost at the start come by themselves once they can', async ({ device }) => {
+  const phone = await device({ locale: 'es', path: null })
+  const lost = await loseScripts(phone, ['es'])
+  await phone.visit()
+  await phone.row('agent:atlas').waitFor()
+  expect(await phone.page.textContent('#setpg-title')).toBe('Settings')
+
+  lost.mend()
+  await expect.poll(() => phone.page.textContent('#setpg-title')).toBe('Ajustes')
+})
+
+test.for([
+  { place: 'home', line: '#chatlist' },
+  { place: 'settings', line: '#setpg-head' },
+])('an error and a lost line are seen from the $place screen', async ({ place, line }, { phone, cloud }) => {
+  const { page } = phone
+  if (place === 'settings') await page.click('#cosmos-settings')
+  const firstRow = page.locator(place === 'settings' ? '#metab-acct' : '.chatrow').first()
+  const before = await firstRow.boundingBox()
+
+  cloud.faults.send({ type: 'error', where: 'test', msg: 'out of tea' })
+  await page.locator('#status-error', { hasText: 'out of tea' }).waitFor()
+
+  const comeBack = cloud.faults.refuse()
+  cloud.faults.drop()
+  const saysSo = page.locator(line).getByText('Connecting')
+  await saysSo.waitFor()
+  expect((await firstRow.boundingBox())?.y).toBe(before?.y)
+  comeBack()
+  await saysSo.waitFor({ state: 'hidden' })
+})
+
+test('a release whose script throws shows the error and reports it', async ({ device, cloud, expectedErrors }) => {
+  expectedErrors.push(/A broken release/)
+  cloud.faults.release('', { broken: true })
+  const { page, visit } = await device({ path: null })
+  await visit()
+  await page.locator('#errbar', { hasText: 'A broken release' }).waitFor()
+  await expect.poll(() => cloud.journal.of('crash')).toMatchObject([{ report: { version: 'unknown' } }])
+})
