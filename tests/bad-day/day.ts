@@ -8,7 +8,7 @@ import { watchCatchingUp } from './catch-up'
 import { createDiary, type Diary, type Finding } from './diary'
 import { judgeAcknowledgements, judgePage, judgeStore, judgeUnsent } from './judge'
 import { createPerson, type Person, SLOWLY } from './person'
-import { type DaySize, inTime, NO_RELOAD_MS, PEOPLE, type Plan, planDay, type Trouble } from './plan'
+import { type DaySize, inTime, NO_RELOAD_MS, PEOPLE, type Plan, planDay, type Trouble, type Who } from './plan'
 import { readPage, tapRedMarks, watchRedMarks } from './reading'
 import { TROUBLES } from './troubles'
 
@@ -28,6 +28,9 @@ interface Day {
   cloud: Cloud
   diary: Diary
   plan: Plan
+  size: DaySize
+  /** The planned moment of the step that each person is at. */
+  reachedMs: Record<Who, number>
   people: (Person & { watch: ReturnType<typeof watchCatchingUp> })[]
 }
 
@@ -48,7 +51,7 @@ export async function liveThrough(seed: number, size: DaySize, { cloud, device }
     const person = createPerson(who, at, diary, () => ++numbered)
     return Object.assign(person, { watch: watchCatchingUp(cloud, person, diary) })
   })
-  const day = { cloud, diary, plan: planDay(seed, size), people }
+  const day = { cloud, diary, plan: planDay(seed, size), size, reachedMs: { phone: 0, desktop: 0 }, people }
 
   try {
     await Promise.all(people.map(({ device }) => start(device, diary)))
@@ -84,15 +87,24 @@ async function answer(turn: Turn): Promise<void> {
 }
 
 async function suffer(day: Day): Promise<void> {
-  const { cloud, diary, plan, people } = day
+  const { cloud, plan, people } = day
   const news = plan.news.map(async ({ atMs, thread }, at) => {
-    await diary.until(atMs)
+    await keepPace(day, atMs, PEOPLE)
     cloud.say(thread, { text: `news ${at + 1}`, proactive: 1 })
   })
   const outside = plan.troubles
     .filter(({ name }) => !TROUBLES[name].inBrowser)
-    .map((trouble) => strike(day, trouble).then(({ over }) => over))
+    .map(async (trouble) => {
+      await keepPace(day, trouble.atMs, [trouble.who])
+      await (await strike(day, trouble)).over
+    })
   await Promise.all([...news, ...outside, ...people.map((person) => keepWriting(day, person))])
+}
+
+/** On a slow machine the people fall behind. The day then waits for them, or their last lines would have it easy. */
+async function keepPace({ diary, reachedMs, size }: Day, atMs: number, people: readonly Who[]): Promise<void> {
+  await diary.until(atMs)
+  while (people.some((who) => reachedMs[who] < atMs - size.longestTroubleMs)) await sleep(LOOK_MS)
 }
 
 /** A person who has fallen behind catches up, and the troubles of their browser keep their distances all the same. */
@@ -103,6 +115,7 @@ async function keepWriting(day: Day, person: Person): Promise<void> {
   let noReloadUntil = 0
 
   for (const step of inTime([...plan.acts, ...own]).filter(({ who }) => who === person.who)) {
+    day.reachedMs[person.who] = step.atMs
     if ('intent' in step) {
       await person.perform(step)
       continue
@@ -115,6 +128,7 @@ async function keepWriting(day: Day, person: Person): Promise<void> {
       if (unsettlesStorage) noReloadUntil = diary.now() + NO_RELOAD_MS
     })
   }
+  day.reachedMs[person.who] = Infinity
   await person.leaveDraft()
   await lastOver
 }

@@ -26,6 +26,7 @@ export const SLOWLY = 'slowly'
 const PATIENCE_MS = 1500
 /** A little longer than the app waits for the answer to an edit. */
 const EDIT_ANSWER_MS = 16_500
+const LIST_GONE_MS = 5000
 const LOOK_MS = 50
 
 export function createPerson(who: Who, device: Device, diary: Diary, nextNumber: () => number) {
@@ -176,7 +177,11 @@ export function createPerson(who: Who, device: Device, diary: Diary, nextNumber:
 
 async function goTo(tab: Tab, thread: ThreadId): Promise<void> {
   if (tab.thread === thread) return
-  await tab.device.open(thread)
+  const { row, backToList, open } = tab.device
+  await row(thread).waitFor({ state: 'attached' })
+  await backToList()
+  // With its first roster a page reopens the last thread by itself, which may take the list from under the finger.
+  if (!(await tryPress(row(thread), LIST_GONE_MS))) await open(thread)
   tab.thread = thread
 }
 
@@ -184,8 +189,8 @@ function bubbleOf({ device }: Tab, text: string): Locator {
   return device.page.locator('#log .bubble.me', { hasText: new RegExp(`^${text}(?!\\d)`) })
 }
 
-function tryPress(key: Locator): Promise<boolean> {
-  return key.click({ timeout: PATIENCE_MS }).then(
+function tryPress(key: Locator, timeout = PATIENCE_MS): Promise<boolean> {
+  return key.click({ timeout }).then(
     () => true,
     () => false,
   )
