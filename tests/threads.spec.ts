@@ -1,6 +1,6 @@
 /** The conversation is just there, whole and in order, on every device; and reading it back is never disturbed. */
 
-import type { Locator } from 'playwright-core'
+import type { Locator, Route } from 'playwright-core'
 import { type Cloud, type Device, expect, test } from './support/journey'
 
 const SOON = { timeout: 10_000 }
@@ -124,6 +124,24 @@ test('paging back to the very beginning never moves what is being read', async (
   expect(await phone.bubbles()).toEqual(cloud.texts('assistant'))
 })
 
+test('pictures that load late above the reader move nothing', async ({ cloud, device }) => {
+  for (const name of ['a', 'b']) cloud.say('assistant', { kind: 'image', url: `/uploads/${name}.svg` })
+  past(cloud, 70)
+  const phone = await device()
+  const asked: Route[] = []
+  await phone.page.route('**/uploads/*', (route) => void asked.push(route))
+  await openChat(phone, 'line 70')
+  const reading = await scrollTo(phone, 100)
+  await expect.poll(() => asked).toHaveLength(2)
+
+  const body = '<svg xmlns="http://www.w3.org/2000/svg" width="300" height="200"/>'
+  await Promise.all(asked.map((route) => route.fulfill({ contentType: 'image/svg+xml', body })))
+  for (const picture of await phone.page.locator('img.media').all()) {
+    await expect.poll(async () => (await picture.boundingBox())?.height).toBe(200)
+  }
+  await expect.poll(async () => Math.abs((await topOf(exactly(phone, reading.text))) - reading.top)).toBeLessThan(2)
+})
+
 test('a page that does not come says so, and a tap fetches it', async ({ cloud, device }) => {
   past(cloud, 6, 2)
   cloud.faults.http('/me/history', { status: 503, times: 1 })
@@ -175,6 +193,54 @@ test('a search jumps into old pages, and shows the gap that is left', async ({ c
   await gap.click()
   await expect.poll(desktop.bubbles, SOON).toEqual(cloud.texts('assistant'))
   await gap.waitFor({ state: 'detached' })
+})
+
+test('a search shows its failure and its newest hits, however far it was scrolled', async ({ cloud, device }) => {
+  past(cloud, 70)
+  const phone = await openChat(await device(), 'line 70')
+  const { page } = phone
+  await search(phone, 'line')
+  await page.locator('.hs-hit').first().waitFor()
+  cloud.faults.http('/me/history/search', { status: 500, times: 1 })
+  await page.getByRole('button', { name: 'Earlier results' }).click()
+  expect(await topOf(page.getByText('Search failed'))).toBeGreaterThan(0)
+
+  await page.getByRole('searchbox').fill('ine')
+  await expect.poll(() => page.locator('.hs-hit mark').first().textContent()).toBe('ine')
+  expect(await topOf(page.locator('.hs-hit').first())).toBeGreaterThan(0)
+})
+
+test('the latest jump wins, and finds a notice too', async ({ cloud, device }) => {
+  cloud.say('assistant', 'The key is under the mat.')
+  past(cloud, 40)
+  cloud.say('assistant', { kind: 'notice', text: 'Plan renewed.' })
+  past(cloud, 70, 90)
+  const phone = await openChat(await device(), 'line 70')
+  const answer = cloud.faults.http('/me/history', { hang: true, times: 1 })
+  for (const words of ['under the mat', 'renewed']) {
+    await search(phone, words)
+    await phone.page.locator('.hs-hit').click()
+  }
+  const notice = phone.page.locator('#log').getByText('Plan renewed.')
+  const top = await topOf(notice)
+  expect(top > 0 && top < 844).toBe(true)
+
+  const newerPage = phone.page.waitForResponse(/after=/)
+  answer()
+  await newerPage
+  await expectStillAt(notice, top)
+})
+
+test('the keyboard deletes a message and stays in the log', async ({ cloud, device }) => {
+  past(cloud, 3)
+  const desktop = await openChat(await device({ size: 'desktop' }), 'line 3')
+  const { page } = desktop
+  await desktop.composer.press('Shift+Tab')
+  await page.keyboard.press('Enter')
+  await page.locator('.mm-item:focus').press('ArrowLeft')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Delete' }).press('Enter')
+  await expect.poll(() => page.locator('.bubble:focus').allTextContents()).toEqual(['line 2'])
 })
 
 test('a quote travels with its line and leads back to what it quotes', async ({ cloud, phone, desktop }) => {

@@ -28,17 +28,24 @@ let drawn = new Map<HistEntry, Drawn>()
 
 /** `draw` appends one entry's nodes to the log; one that fails is left out. Every node without an entry goes. */
 export function patchLog(head: Element[], items: LogItem[], draw: (entry: HistEntry) => void): void {
+  const hadFocus = logEl.contains(document.activeElement)
   const unchanged = ({ entry, sig }: LogItem) => (drawn.get(entry)?.sig === sig ? drawn.get(entry) : undefined)
   const staying = new Set([...head, ...items.flatMap((item) => unchanged(item)?.nodes ?? [])])
   for (const node of [...logEl.children]) if (!staying.has(node) && !node.matches(`${ROW}, ${LIVE}`)) node.remove()
 
   drawn = new Map(items.map((item) => [item.entry, unchanged(item) ?? drawAtEnd(item, draw)]))
   arrange([...head, ...[...drawn.values()].flatMap(({ nodes }) => nodes)])
+  // The keyboard stays in the log when the message it was on is deleted or drawn anew.
+  if (hadFocus && !logEl.contains(document.activeElement)) logEl.focus({ preventScroll: true })
 }
 
 export function emptyLog(): void {
   drawn.clear()
   logEl.replaceChildren()
+}
+
+export function isDrawn(entry: HistEntry): boolean {
+  return drawn.has(entry)
 }
 
 /** The oldest entry that stands in the log. */

@@ -58,6 +58,24 @@ test('the view prefers the copy of the host, and shows unnumbered twins both', (
   expect(sync.view(A, own)).toEqual([twin, twin, own[0], entry(2)])
 })
 
+test('what a page brought of a running turn does not stand again as a pending copy', () => {
+  const { sync } = connect(10)
+  const line: HistEntry = { r: 'me', text: 'hi', cmid: 'a' }
+  const reply: HistEntry = { r: 'cc', text: 'hello' }
+  const paged = [reply, line, reply].map((one, at) => ({ ...one, seq: at + 1 }))
+  const pending = [line, reply, { ...line, cmid: 'b' }, reply].map((one): HistEntry => ({ ...one, pend: 1 }))
+  sync.adopt(paged)
+  expect(sync.view(A, pending)).toEqual([...paged, ...pending.slice(2)])
+})
+
+test('a page that comes again replaces only the entries that changed', () => {
+  const { sync } = connect(10)
+  const first = range(1, 2)
+  sync.adopt(first)
+  sync.adopt([entry(1), { ...entry(2), text: 'changed' }])
+  expect(sync.older(A).map((one) => first.includes(one))).toEqual([true, false])
+})
+
 test('paging goes back one page a run, to the end and no further', async () => {
   const { io, sync, base, shown } = connect(160)
   await Promise.all([sync.up(A, { base }), sync.up(A, { base })])

@@ -5,7 +5,7 @@ import { fetchMediaBytes, setMediaSrc } from '@/net/media-src'
 import { safeRelayUrl } from '@/net/relay-url'
 import { appendNote, bubble, isNoticeKind, logEl, scrollBottomIfPinned, stamp, textBubble } from '@/ui/bubble'
 import { h } from '@/ui/dom'
-import { quoteBlock, tagBubble } from '@/ui/hist-tools'
+import { quoteBlock, tagBubble, watchLateHeight } from '@/ui/hist-tools'
 import { fileChip } from '@/ui/incoming-file'
 import { paintQueueMark } from '@/ui/msg-fate'
 import { sendWaitEl } from '@/ui/send-wait'
@@ -46,6 +46,7 @@ function messageBubble(entry: HistEntry, side: string): HTMLElement {
   if (isMediaKind(entry.kind)) {
     const el = bubble(side)
     el.append(attachment(entry))
+    watchLateHeight(el)
     if (entry.text) el.append(h('div', { class: 'cap', dir: 'auto' }, entry.text))
     return el
   }

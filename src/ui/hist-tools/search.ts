@@ -48,10 +48,12 @@ export function openSearch(): Sheet {
     { class: 'hsearch-more', hidden: true, onclick: () => void runSearch(answered.query, answered.last) },
     t('hist.search_more'),
   )
+  const found = h('div', { class: 'hsearch-found' }, list, more)
   const sheet = openSheet(
     { label: t('hist.search'), class: 'hsearch', onClose: forgetRequests },
     h('div', { class: 'sheethead' }, field, close),
-    h('div', { class: 'hsearch-found' }, status, list, more),
+    status,
+    found,
   )
   sheet.panel.addEventListener('keydown', walkHits)
   return sheet
@@ -82,8 +84,11 @@ export function openSearch(): Sheet {
 
     answered = { query, last: answer.hits.at(-1) ?? before }
     const rows = answer.hits.map(hitRow)
-    if (before) list.append(...rows)
-    else list.replaceChildren(...rows)
+    if (!before) {
+      list.replaceChildren()
+      found.scrollTop = 0
+    }
+    list.append(...rows)
     if (document.activeElement === more) (rows[0] ?? field).focus()
     more.hidden = !answer.hasMore
     say(query && !list.firstChild ? t('hist.search_none') : '')

@@ -1,6 +1,6 @@
 /** What `history` and `history_removed` frames change in the sync, and the list that a thread shows as a result. */
 
-import { entriesIn, type HistEntry } from '@/util/hist-entry'
+import { entriesIn, type HistEntry, trimmedText } from '@/util/hist-entry'
 import { asRecord, asText, isRecord } from '@/util/read'
 import { table } from '@/util/table'
 import { compare, displayable, idOf, positiveCount, seqOf } from '../chat-list'
@@ -121,13 +121,30 @@ export function logout(sync: Sync): void {
 
 /** The entries of one thread to draw, in order. The host's copy wins over the cache: it has the newest marks. */
 export function view(sync: Sync, bk: string, local: readonly HistEntry[]): HistEntry[] {
-  const own = local.filter((entry) => bkOf(entry.brain) === bk)
-  const ownUnnumbered = new Set(own.filter((entry) => !seqOf(entry)).map(idOf))
   const cached = [...(sync.lines.get(bk)?.older.values() ?? [])]
+  const inThread = local.filter((entry) => bkOf(entry.brain) === bk)
+  const own = withoutOvertaken(inThread, cached)
+  const ownUnnumbered = new Set(own.filter((entry) => !seqOf(entry)).map(idOf))
   const all = [...cached.filter((entry) => seqOf(entry) || !ownUnnumbered.has(idOf(entry))), ...own].sort(compare)
   // Copies of a numbered entry are neighbours now, the host's last. Unnumbered ones may look alike, and all show.
   const isLastCopy = (entry: HistEntry, next?: HistEntry) => !next || !seqOf(entry) || compare(entry, next) !== 0
   return all.filter((entry, at) => isLastCopy(entry, all[at + 1]) && displayable(entry) && !isDeleted(sync, entry))
+}
+
+/**
+ * A page can bring a running turn before a frame has numbered the host's pending copies of it. A live reply has no id,
+ * so it is known by its words, and only among what follows the line that it answers.
+ */
+function withoutOvertaken(own: HistEntry[], cached: HistEntry[]): HistEntry[] {
+  const waiting = new Set(own.map(({ pend, cmid }) => pend && cmid))
+  const since = Math.min(...cached.filter(({ cmid }) => cmid && waiting.has(cmid)).map(seqOf))
+  const nameOf = (entry: HistEntry) => (entry.r === 'me' && entry.cmid) || trimmedText(entry)
+  const left = [...own]
+  for (const paged of cached.filter((entry) => seqOf(entry) >= since)) {
+    const at = left.findIndex((entry) => entry.pend && entry.r === paged.r && nameOf(entry) === nameOf(paged))
+    if (at >= 0) left.splice(at, 1)
+  }
+  return left
 }
 
 /** With the account's whole table any difference counts: a fall means that older data came back. */

@@ -166,9 +166,14 @@ export function bury(sync: Sync, entry: Placed & { brain?: string }): boolean {
   return sync.deleted.add(delKey(entry.brain, entry.seq, timeOf(entry))).size > before
 }
 
+/** An entry that comes again unchanged stays the same record, so that the host need not draw it anew. */
 export function cache(sync: Sync, bk: string, entries: HistEntry[]): void {
   const { older } = lineOf(sync, bk)
-  for (const entry of entries) if (!isDeleted(sync, entry)) older.set(idOf(entry), entry)
+  for (const entry of entries) {
+    const known = older.get(idOf(entry))
+    const isNews = !known || JSON.stringify(known) !== JSON.stringify(entry)
+    if (isNews && !isDeleted(sync, entry)) older.set(idOf(entry), entry)
+  }
 }
 
 /** Forgets a thread that was cleared elsewhere, here and in the host. */
