@@ -162,6 +162,14 @@ test('a jump leaves a gap until its newer pages have met what is shown', async (
   expect([sync.top(A).jumpGaps, shown().length]).toEqual([[], 691])
 })
 
+test('above a far jump, paging goes on from the jump and not from the newest', async () => {
+  const { sync, base, shown } = connect(5000)
+  await sync.around(A, 100, 100)
+  await quiet()
+  await sync.up(A, { base })
+  expect([shown()[0], sync.top(A).needTap]).toEqual([40, false])
+})
+
 test('the 21st search in ten seconds waits, and deleted hits are left out', async () => {
   vi.useFakeTimers()
   const { io, sync } = connect(10)

@@ -5,7 +5,7 @@
 
 import { attemptAsync } from '@/util/attempt'
 import { entriesIn, type HistEntry } from '@/util/hist-entry'
-import { compare, idOf } from '../chat-list'
+import { compare, idOf, seqOf, timeOf } from '../chat-list'
 import { view } from './frames'
 import { admitEpoch, ask, cache, type LineState, lineOf, type Sync, tell, tellIfRefused } from './state'
 
@@ -85,6 +85,7 @@ function start(sync: Sync, bk: string, mode: 'up' | 'gap', options: PagingOption
 async function pageUp(sync: Sync, bk: string, line: LineState, options: PagingOptions): Promise<void> {
   Object.assign(line, { loading: true, err: '', needTap: false })
   const [oldest] = view(sync, bk, options.base?.() ?? [])
+  if (oldest && line.jumpGaps.size > 0 && (await pageAboveJump(sync, bk, line, oldest))) return
   const progressed = await takePages(sync, {
     bk,
     line,
@@ -92,6 +93,25 @@ async function pageUp(sync: Sync, bk: string, line: LineState, options: PagingOp
     satisfiedBy: (page) => !oldest || page.some((entry) => compare(entry, oldest) < 0),
   })
   if (!progressed && !line.done && !line.err) line.needTap = true
+}
+
+/**
+ * The cursor walks down from the newest entries, and may be thousands away from where a jump took the reader. So the
+ * window around the oldest entry is asked first. False when that settled nothing, and the cursor has to go on.
+ */
+async function pageAboveJump(sync: Sync, bk: string, line: LineState, oldest: HistEntry): Promise<boolean> {
+  const answer = await ask(sync.io.page, {
+    brain: bk,
+    around: seqOf(oldest),
+    aroundTs: timeOf(oldest),
+    limit: PAGE_LIMIT,
+  })
+  if (sync.lines.get(bk) !== line) return true
+  const older = entriesIn(answer.result.entries).filter((entry) => compare(entry, oldest) < 0)
+  if (older.length === 0 || !admitEpoch(sync, bk, answer.result.resetEpoch)) return false
+  cache(sync, bk, older)
+  tell(sync, bk, 'page')
+  return true
 }
 
 async function closeGap(sync: Sync, bk: string, line: LineState): Promise<void> {
