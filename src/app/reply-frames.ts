@@ -8,7 +8,7 @@ import { endThinking, onThinking, startThinking } from '@/ui/thinkline'
 import { agentThread, brainOf, isMasterId, sameThread } from '@/util/brain-id'
 import { isAssistantReply } from '@/util/hist-merge'
 import { armPending } from '@/util/pending'
-import { recordsIn } from '@/util/read'
+import { asText, recordsIn } from '@/util/read'
 import type { ReplyBooks, ReplyMeta } from '@/util/reply-books'
 import { table } from '@/util/table'
 import { FRAME } from '@/wire/frames'
@@ -160,7 +160,7 @@ function onDoing({ brain, text, agent, act }: Down<'doing'>): void {
   deps.replyBooks.replyMeta[thread] ??= newMeta()
   if (!isOpen(thread)) return
   const dispatch = agent && t('dispatch.to', { name: deps.getAgentName(agent) || t('list.mycomputer') })
-  setStatus(dispatch ? t('doing.with_agent', { text, dispatch }) : text)
+  setStatus(dispatch ? t('doing.with_agent', { text: asText(text), dispatch }) : asText(text))
   if (act === 'reading') deps.setOrbState('reading')
 }
 

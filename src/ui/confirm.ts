@@ -43,7 +43,7 @@ export function uiPrompt({ value = '', placeholder, maxLength, ...question }: Pr
       maxlength: maxLength,
       'aria-label': question.title,
       dir: 'auto',
-      autofocus: true,
+      'data-autofocus': true,
       // Names are the user's own: the system must not improve them.
       autocapitalize: 'off',
       autocorrect: 'off',

@@ -12,7 +12,7 @@ const FOCUSABLE = 'a[href], button, input, select, textarea, iframe, summary, [t
 const held: Held[] = []
 
 /**
- * Makes `el`, which is on screen, the dialog in front; focus goes to its `autofocus` element or to itself.
+ * Makes `el`, which is on screen, the dialog in front; focus goes to its `data-autofocus` element or to itself.
  * Without `onEscape` the dialog must be answered. Returns the operation that lets go again.
  */
 export function holdDialog(el: HTMLElement, onEscape?: () => void): () => void {
@@ -21,7 +21,7 @@ export function holdDialog(el: HTMLElement, onEscape?: () => void): () => void {
   held.push(dialog)
   document.addEventListener('keydown', onKey)
   el.tabIndex = -1
-  const first = el.querySelector<HTMLElement>('[autofocus]') ?? el
+  const first = el.querySelector<HTMLElement>('[data-autofocus]') ?? el
   first.focus({ preventScroll: true })
 
   return () => {

@@ -30,7 +30,7 @@ export function openSearch(): Sheet {
     autocapitalize: 'off',
     autocorrect: 'off',
     autocomplete: 'off',
-    autofocus: true,
+    'data-autofocus': true,
     oninput: () => searchIn(field.value.trim() ? SEARCH_DEBOUNCE_MS : 0),
     onkeydown(event) {
       if (isEnter(event)) searchIn(0)

@@ -52,7 +52,7 @@ export function openRow(press: Press, items: MsgMenuItem[]): OpenMenu | undefine
       close()
       attempt('msg-menu', () => item.run(context))
     }
-    const props = { class: 'mm-item', role: 'menuitem', 'data-mm': item.id, autofocus: at === 0, onclick }
+    const props = { class: 'mm-item', role: 'menuitem', 'data-mm': item.id, 'data-autofocus': at === 0, onclick }
     return h('button', props, icon(item.icon), h('span', null, t(item.label)))
   }
 
