@@ -8,14 +8,16 @@ export interface Handled {
   ms: number
 }
 
+export type Cause = 'message' | 'Enter' | 'click'
+
 interface Probe {
   socket?: WebSocket
   handled: Handled[]
-  /** The end of the first frame that shows `words` in one of the last bubbles, and in view. */
-  painted(words: string): Promise<number>
-  /** From the next `event` of this kind to `painted(words)`. */
-  timeFrom(event: 'message' | 'Enter' | 'click', words: string): void
-  timed?: Promise<number>
+  /** The end of the first frame that has `words` in view, in one of the last of at least `count` bubbles. */
+  painted(words: string, count?: number): Promise<number>
+  /** From the next event of this kind until `words` are painted, and until all `count` bubbles are drawn as well. */
+  timeFrom(event: Cause, words: string, count: number): void
+  timed?: Promise<{ shown: number; whole: number }>
 }
 
 declare global {
@@ -46,12 +48,12 @@ export function installProbe(): void {
     }
   }
 
-  async function painted(words: string): Promise<number> {
+  async function painted(words: string, count = 1): Promise<number> {
     for (const giveUpAt = performance.now() + 30_000; performance.now() < giveUpAt; ) {
       await new Promise(requestAnimationFrame)
-      const bubble = [...document.querySelectorAll('#log .bubble')]
-        .slice(-3)
-        .find((el) => el.textContent.includes(words))
+      await afterFrameCallbacks()
+      const bubbles = [...document.querySelectorAll('#log .bubble')]
+      const bubble = bubbles.length >= count && bubbles.slice(-3).find((el) => el.textContent.includes(words))
       // A message posted from an animation frame is taken once that frame's style, layout and paint are done.
       await new Promise((done) => {
         const { port1, port2 } = new MessageChannel()
@@ -64,19 +66,28 @@ export function installProbe(): void {
     throw new Error(`"${words}" never came into view`)
   }
 
+  /** The page may draw in a frame callback after ours. Size observers are told later still, before the paint. */
+  function afterFrameCallbacks(): Promise<void> {
+    return new Promise((done) => {
+      const observer = new ResizeObserver(() => done(observer.disconnect()))
+      observer.observe(document.body)
+    })
+  }
+
   function isInView(bubble: Element): boolean {
     const view = bubble.closest('#log')?.getBoundingClientRect()
     const { bottom, height } = bubble.getBoundingClientRect()
     return view !== undefined && height > 0 && bottom > view.top && bottom <= view.bottom + 1
   }
 
-  function timeFrom(event: 'message' | 'Enter' | 'click', words: string): void {
+  function timeFrom(event: Cause, words: string, count: number): void {
     probe.timed = new Promise((resolve) => {
       const listening = new AbortController()
       const start = (at: number) => {
         listening.abort()
         onFrame = undefined
-        resolve(painted(words).then((end) => end - at))
+        const ends = Promise.all([painted(words), painted(words, count)])
+        resolve(ends.then(([shown, whole]) => ({ shown: shown - at, whole: whole - at })))
       }
       const first = { capture: true, signal: listening.signal }
       if (event === 'message') onFrame = (data) => data.includes(words) && start(performance.now())

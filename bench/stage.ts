@@ -8,7 +8,7 @@ import { announceEntries } from '../cloud/history'
 import { createCloud } from '../cloud/server'
 import { ASSISTANT, addEntry, type EntryDraft } from '../cloud/store'
 import { type DeviceOptions, openDevice } from '../tests/support/device'
-import { installProbe } from './probe'
+import { type Cause, installProbe } from './probe'
 
 export type Side = 'app' | 'floor'
 export type Stage = Awaited<ReturnType<typeof openStage>>
@@ -59,9 +59,9 @@ export async function openStage(browser: Browser, appDir: string, side: Side, op
     announceEntries(cloud.me, thread, store(drafts, thread))
   }
 
-  /** Milliseconds from the event that `act` causes to the frame that shows `words`. */
-  async function timed(event: 'message' | 'Enter' | 'click', words: string, act: () => unknown): Promise<number> {
-    await page.evaluate(([event, words]) => probe.timeFrom(event, words), [event, words] as const)
+  /** Milliseconds from the event that `act` causes to the frame that shows `words`, and to the one with `count` bubbles. */
+  async function timed(event: Cause, words: string, act: () => unknown, count = 1) {
+    await page.evaluate((wanted) => probe.timeFrom(...wanted), [event, words, count] as const)
     const [ms] = await Promise.all([page.evaluate(() => probe.timed), act()])
     assert(ms)
     return ms

@@ -3,11 +3,13 @@
 import assert from 'node:assert/strict'
 import { sleep } from '@/util/wait'
 import { ASSISTANT, threadsOf } from '../../cloud/store'
-import { figure } from '../figure'
+import { figure, type Row } from '../figure'
 import { message, messages, piece, tagOf } from '../messages'
 import { atRate, type Stage } from '../stage'
 
 const LONG_TASK_MS = 50
+/** How many of a thread's messages the app draws. */
+const WINDOW = 60
 const FRAME_MS = 1000 / 60
 /** Longer than the app waits between two saves. */
 const SAVED_MS = 1200
@@ -17,23 +19,23 @@ declare global {
 }
 
 export const show = figure({
-  rows: { ms: { label: '300 messages handed over and shown', unit: 'ms', timesFloor: 1 } },
+  rows: shownRows('300 messages handed over and shown'),
   rounds: 9,
-  sample: async (stage) => ({ ms: await handOver300(stage) }),
+  sample: handOver300,
 })
 
 export const open = figure({
-  rows: { ms: { label: 'a thread of 300 opened (floor: as above)', unit: 'ms', timesFloor: 1 } },
+  rows: shownRows('a thread of 300 opened (floor: 300 handed over)'),
   rounds: 9,
   async sample(stage) {
-    if (stage.side === 'floor') return { ms: await handOver300(stage) }
+    if (stage.side === 'floor') return handOver300(stage)
     // An agent's thread: the assistant's is drawn behind the list at the start.
     const thread = 'agent:atlas'
     stage.store(messages(0, 300), thread)
     await stage.showList()
-    const ms = await stage.timed('click', tagOf(299), () => stage.device.row(thread).click())
+    const ms = await stage.timed('click', tagOf(299), () => stage.device.row(thread).click(), WINDOW)
     await assertDrawn(stage, 300)
-    return { ms }
+    return ms
   },
 })
 
@@ -49,7 +51,7 @@ export const enter = figure({
     for (const line of lines) {
       await device.composer.fill(line)
       await sleep(400)
-      ms.push(await timed('Enter', line, () => page.keyboard.press('Enter')))
+      ms.push((await timed('Enter', line, () => page.keyboard.press('Enter'))).shown)
       await cloud.until('input_ack')
       await sleep(300)
     }
@@ -59,8 +61,11 @@ export const enter = figure({
 })
 
 export const reply = figure({
-  rows: { dropped: { label: 'frames dropped by a reply of 4,000 characters in ten pieces', unit: '', atMost: 0 } },
-  rounds: 7,
+  rows: {
+    pieces: { label: '4,000 characters in ten pieces: frames dropped', unit: '', atMost: 0 },
+    end: { label: '  … and when its turn ends and the history confirms it', unit: '', atMost: 0 },
+  },
+  rounds: 5,
   async sample(stage) {
     const { cloud, device, page } = stage
     stage.store(messages(0, 300))
@@ -71,15 +76,16 @@ export const reply = figure({
         await page.evaluate(noteFrameTimes)
         await atRate(5, 10, (n) => turn.say(piece(300 + n, 400)))
         await turn.pause(300)
-        resolve(await page.evaluate(() => frameTimes))
+        resolve(await page.evaluate(() => frameTimes.splice(0)))
       }),
     )
     await device.say('Tell me all of it')
-    const times = await spoken
+    const pieces = droppedAmong(await spoken)
+    await cloud.until('reply_end')
+    await sleep(SAVED_MS)
+    const end = droppedAmong(await page.evaluate(() => frameTimes))
     await assertDrawn(stage, 310, 10)
-    const gaps = times.slice(1).map((time, at) => time - (times[at] ?? time))
-    assert(gaps.length > 0)
-    return { dropped: gaps.reduce((sum, gap) => sum + Math.max(0, Math.round(gap / FRAME_MS) - 1), 0) }
+    return { pieces, end }
   },
 })
 
@@ -142,20 +148,34 @@ export const heap = figure({
     return { ...late, growth: late.heap - early.heap }
 
     async function memoryAfter(from: number, to: number) {
-      for (let n = from; n < to; n += 25) {
-        stage.deliver(messages(n, 25))
-        await shown(stage, n + 24)
+      for (let n = from; n < to; n += 50) {
+        stage.deliver(messages(n, 50))
+        await shown(stage, n + 49)
       }
+      await sleep(SAVED_MS)
       return memory(stage)
     }
   },
 })
 
-async function handOver300(stage: Stage): Promise<number> {
+function shownRows(label: string): Record<'shown' | 'whole', Row> {
+  return {
+    shown: { label, unit: 'ms', timesFloor: 1 },
+    whole: { label: `  … and all of the last ${WINDOW} are drawn`, unit: 'ms', timesFloor: 1 },
+  }
+}
+
+async function handOver300(stage: Stage) {
   await stage.showChat()
-  const ms = await stage.timed('message', tagOf(299), () => stage.deliver(messages(0, 300)))
+  const ms = await stage.timed('message', tagOf(299), () => stage.deliver(messages(0, 300)), WINDOW)
   await assertDrawn(stage, 300)
   return ms
+}
+
+function droppedAmong(times: number[]): number {
+  assert(times.length > 1, 'The page painted no frames')
+  const gaps = times.slice(1).map((time, at) => time - (times[at] ?? time))
+  return gaps.reduce((sum, gap) => sum + Math.max(0, Math.round(gap / FRAME_MS) - 1), 0)
 }
 
 function shown({ page }: Stage, n: number): Promise<number> {
@@ -163,7 +183,7 @@ function shown({ page }: Stage, n: number): Promise<number> {
 }
 
 /** The last `count` messages below `end` stand in the log, in order and with their Markdown drawn. */
-async function assertDrawn({ page }: Stage, end: number, count = 60): Promise<void> {
+async function assertDrawn({ page }: Stage, end: number, count = WINDOW): Promise<void> {
   const texts = await page.locator('#log .bubble').allTextContents()
   const tags = texts.map((text) => /\(no\. \d+\)/.exec(text)?.[0]).filter(Boolean)
   const wanted = Array.from({ length: count }, (_, at) => tagOf(end - count + at))

@@ -6,7 +6,7 @@ import { FRAME } from '@/wire/frames'
 import { announceDashboard } from '../../cloud/dashboard'
 import { sendFullHistory } from '../../cloud/history'
 import { linesOf } from '../../cloud/socket/line'
-import { ASSISTANT, agentsOf, threadOfAgent } from '../../cloud/store'
+import { ASSISTANT, agentsOf, type EntryDraft, threadOfAgent } from '../../cloud/store'
 import { figure } from '../figure'
 import { messages, tagOf } from '../messages'
 import { atRate, type Stage } from '../stage'
@@ -37,19 +37,23 @@ export const dispatch = figure({
 })
 
 export const merge = figure({
-  rows: { ms: { label: 'a history frame of 600 merged into 600', unit: 'ms', atMost: 16 } },
+  rows: {
+    known: { label: 'a frame of 600 parsed and merged into 600', unit: 'ms', atMost: 16 },
+    news: { label: '  … with ten new: also sorted, pruned and saved', unit: 'ms', atMost: 16 },
+  },
   rounds: 3,
   async sample(stage) {
     const { cloud, side, device, store } = stage
     cloud.freeze()
     store(messages(0, 600))
     await stage.showList()
-    // As after a reconnect: most of the frame is known, and its last ten entries are news.
-    const ms = await handlingOf(stage, FRAME.HISTORY, 1, 7, (n) => {
-      store(messages(600 + 10 * n, 10))
+    // As after a reconnect.
+    const sendAll = (news: EntryDraft[]) => {
+      store(news)
       for (const line of linesOf(cloud.me)) sendFullHistory(line, ASSISTANT)
-    })
-    await sleep(1200)
+    }
+    const known = await handlingOf(stage, FRAME.HISTORY, 2, 7, () => sendAll([]))
+    const news = await handlingOf(stage, FRAME.HISTORY, 0.8, 7, (n) => sendAll(messages(600 + 10 * n, 10)))
     if (side === 'app') {
       const kept = (await device.stored('tamsel_hist'))?.match(/\(no\. \d+\)/g)
       assert.deepEqual(
@@ -57,7 +61,7 @@ export const merge = figure({
         Array.from({ length: 600 }, (_, at) => tagOf(70 + at)),
       )
     }
-    return { ms }
+    return { known, news }
   },
 })
 
