@@ -82,7 +82,12 @@ function languageList(): string {
 function keyList(catalogue: Catalogue): string {
   return `
     const KEYS = ${JSON.stringify(Object.keys(catalogue).sort().join(' '))}.split(' ')
-    export const packOf = (texts) => Object.fromEntries(KEYS.map((key, at) => [key, texts[at]]))`
+    export function packOf(texts) {
+      // Without a prototype it is a hash table from the start, which fills several times faster.
+      const pack = Object.create(null)
+      for (let at = 0; at < KEYS.length; at++) pack[KEYS[at]] = texts[at]
+      return pack
+    }`
 }
 
 function pack(catalogue: Catalogue, lang: string): string {

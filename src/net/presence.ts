@@ -8,6 +8,7 @@ const DEVICE_ID = /^[\w-]{8,64}$/
 const ZONE_MAX = 64
 
 let device = ''
+let zone: { name: string; offset: number } | undefined
 
 /** Random, tied to no account, and the same for the page's life even when it cannot be stored. */
 export function deviceId(): string {
@@ -23,7 +24,11 @@ export function isForeground(): boolean {
   return document.visibilityState === 'visible'
 }
 
-/** Asked anew each time: people travel. */
+/** Asking is slow, and every line sent needs it. But people travel: once the clock has moved, we ask anew. */
 export function deviceTz(): string {
-  return (Intl.DateTimeFormat().resolvedOptions().timeZone ?? '').slice(0, ZONE_MAX)
+  const offset = new Date().getTimezoneOffset()
+  if (zone?.offset !== offset) {
+    zone = { name: (Intl.DateTimeFormat().resolvedOptions().timeZone ?? '').slice(0, ZONE_MAX), offset }
+  }
+  return zone.name
 }
