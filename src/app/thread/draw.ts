@@ -20,7 +20,7 @@ import { h } from '@/ui/dom'
 import { inNextFrame } from '@/ui/frame'
 import { captureAnchor, decorate, lastWindow, notePinned, restoreAnchor, windowFrom } from '@/ui/hist-tools'
 import { icon } from '@/ui/icon'
-import { emptyLog, patchLog } from '@/ui/log-patch'
+import { emptyLog, isDrawn, patchLog } from '@/ui/log-patch'
 import { agentKindIcon, agentKindLabel } from '@/util/agent-kind'
 import { attempt } from '@/util/attempt'
 import { isMasterId } from '@/util/brain-id'
@@ -39,6 +39,9 @@ import { renderEntry } from './entry'
 import { inLiveOrder } from './live-order'
 import { entrySig } from './signature'
 import { activeBrain, HS, hist } from './store'
+
+/** A message of one line with its time stamp. */
+const ENTRY_MIN_PX = 60
 
 export const _net = makeScreenNet({
   render: () => renderThread(),
@@ -71,9 +74,9 @@ export function currentThreadEntries(): HistEntry[] {
 export function renderThread(arriving: readonly HistEntry[] = []): void {
   if (!mayDraw()) return
   const all = currentThreadEntries()
-  if (opening || all.length === 0) drawAtBottom(all)
+  if (opening || all.length === 0) drawAtBottom(all, visibleFirst(all))
   else if (scrollState().up) drawBehindReader(all, arriving)
-  else if (draw(all, windowFrom(all), arriving)) pinInNextFrame(false)
+  else if (draw(all, visibleFirst(all), arriving)) pinInNextFrame(false)
 }
 
 /** For history frames, which can come faster than the screen paints: the first is drawn at once, the rest together. */
@@ -102,7 +105,7 @@ export function restoreHist(): void {
   markOrphanedLines()
   const all = currentThreadEntries()
   if (all.length === 0 || (drawnSig !== null && logEl.firstChild)) return
-  drawAtBottom(all)
+  drawAtBottom(all, lastWindow(all))
   logEl.append(h('div', { class: 'histsep' }, t('hist.sep_above')))
   drawnSig = null
 }
@@ -144,11 +147,26 @@ export function dropDupNarrationDom(text: string): boolean {
 function catchUpWithNews(): (() => void) | undefined {
   const behind = newsInFrame > 1
   newsInFrame = 0
-  if (!behind) return undefined
-  return () => {
-    renderThread()
-    scrollBottomIfPinned()
-  }
+  return behind ? renderInFrame : undefined
+}
+
+/**
+ * Where to draw from for somebody at the bottom. When all of the window is new, they first get the end of it, which
+ * is all they can see; what lies above follows a frame later.
+ */
+function visibleFirst(all: HistEntry[]): number {
+  const from = lastWindow(all)
+  const end = all.length - Math.ceil(screen.height / ENTRY_MIN_PX)
+  if (end <= from || chatHidden()) return from
+  if (all.slice(from, end + 1).some(isDrawn)) return from
+  inNextFrame(() => () => inNextFrame(() => renderInFrame))
+  return end
+}
+
+/** A pin that is asked for inside a frame would come one frame late. */
+function renderInFrame(): void {
+  renderThread()
+  scrollBottomIfPinned()
 }
 
 /** Nothing is drawn behind the list, unless what stands in the log must go. */
@@ -158,9 +176,9 @@ function mayDraw(): boolean {
   return !paintIsOwed
 }
 
-function drawAtBottom(all: HistEntry[]): void {
+function drawAtBottom(all: HistEntry[], from: number): void {
   opening = false
-  draw(all, lastWindow(all))
+  draw(all, from)
   pinBottomSoon()
   notePinned()
 }
