@@ -6,8 +6,8 @@ import { liveThrough, type Outcome } from './day'
 import { FULL_DAY } from './plan'
 import { closeDay, figuresOf, shareInTime } from './report'
 
-/** Every run replays these, whatever else it is asked for. The cause of each has a fast journey of its own. */
-const ONCE_FAILED: number[] = []
+/** `--seeds` always replays these. Where the app was at fault, the cause also goes into `causes.spec.ts`. */
+const ONCE_FAILED = [2, 3, 4, 8, 9, 10]
 const SHARE_IN_TIME_MIN = 0.95
 
 const { CHAOS_SEED, CHAOS_SEEDS } = process.env

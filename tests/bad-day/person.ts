@@ -27,6 +27,7 @@ const PATIENCE_MS = 1500
 /** A little longer than the app waits for the answer to an edit. */
 const EDIT_ANSWER_MS = 16_500
 const LIST_GONE_MS = 5000
+const SETTLE_MS = 500
 const LOOK_MS = 50
 
 export function createPerson(who: Who, device: Device, diary: Diary, nextNumber: () => number) {
@@ -53,7 +54,10 @@ export function createPerson(who: Who, device: Device, diary: Diary, nextNumber:
     const line = await say(tab)
     const keyOf = (op: string) => bubbleOf(tab, line.text).locator(`[data-op=${op}]`)
     const key = intent === 'stop' ? tab.device.page.locator('#send[data-mode=stop]') : keyOf(intent)
-    if (!(await tryPress(key))) return
+    const pressed = await tryPress(key)
+    // On a slow machine a press may land and still be given up on; for an edit the composer tells.
+    if (!pressed) await sleep(SETTLE_MS)
+    if (!(intent === 'edit' ? await tab.device.composer.inputValue() : pressed)) return
     diary.note(`${tab.name}: ${intent} at "${line.text}"`)
     diary.done[intent]++
     if (intent === 'edit') await edit(tab, line)
@@ -74,8 +78,6 @@ export function createPerson(who: Who, device: Device, diary: Diary, nextNumber:
   async function edit(tab: Tab, line: TypedLine): Promise<void> {
     const { composer, bubbles } = tab.device
     const answersBefore = editAnswers
-    // The key went away under the finger.
-    if ((await composer.inputValue()) === '') return
     tab.draft = line.text
     await type(tab, ' edited')
     const text = await pressEnter(tab)
@@ -86,7 +88,7 @@ export function createPerson(who: Who, device: Device, diary: Diary, nextNumber:
     const cameBack = async () => (await composer.inputValue()) === text
     while (editAnswers === answersBefore && diary.now() < giveUpAt && !(await cameBack())) await sleep(LOOK_MS)
     // The answer is seen on the wire before the page has acted on it.
-    await sleep(PATIENCE_MS / 3)
+    await sleep(SETTLE_MS)
     if (!(await cameBack())) return void Object.assign(line, { edit: text })
     diary.note(`${tab.name}: "${text}" is back in the composer`)
     await composer.clear()
