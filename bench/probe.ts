@@ -86,13 +86,14 @@ export function installProbe(): void {
       const start = (at: number) => {
         listening.abort()
         onFrame = undefined
-        const ends = Promise.all([painted(words), painted(words, count)])
+        const first = painted(words)
+        const ends = Promise.all([first, count > 1 ? painted(words, count) : first])
         resolve(ends.then(([shown, whole]) => ({ shown: shown - at, whole: whole - at })))
       }
-      const first = { capture: true, signal: listening.signal }
+      const early = { capture: true, signal: listening.signal }
       if (event === 'message') onFrame = (data) => data.includes(words) && start(performance.now())
-      else if (event === 'click') addEventListener('click', ({ timeStamp }) => start(timeStamp), first)
-      else addEventListener('keydown', ({ key, timeStamp }) => key === 'Enter' && start(timeStamp), first)
+      else if (event === 'click') addEventListener('click', ({ timeStamp }) => start(timeStamp), early)
+      else addEventListener('keydown', ({ key, timeStamp }) => key === 'Enter' && start(timeStamp), early)
     })
   }
 }

@@ -16,8 +16,9 @@ export type Stage = Awaited<ReturnType<typeof openStage>>
 export const CPU_SLOWDOWN = 4
 export const FLOOR_PAGE = 'floor.html'
 
-/** Lets a screen's entrance and whatever the start fetches in idle time pass. */
-const SETTLE_MS = 500
+/** A second after the start the app fetches its other rooms. */
+const STARTED_MS = 1800
+const ENTRANCE_MS = 500
 const MARK = 'bench'
 
 export async function openStage(browser: Browser, appDir: string, side: Side, options: DeviceOptions = {}) {
@@ -40,13 +41,13 @@ export async function openStage(browser: Browser, appDir: string, side: Side, op
   async function showList(): Promise<void> {
     await page.goto(path)
     await page.waitForFunction(() => probe.handled.some(({ type }) => type === 'ask_sync'))
-    await sleep(SETTLE_MS)
+    await sleep(STARTED_MS)
   }
 
   async function showChat(): Promise<void> {
     await showList()
     if (side === 'app') await device.open(ASSISTANT)
-    await sleep(SETTLE_MS)
+    await sleep(ENTRANCE_MS)
   }
 
   /** Into the service's store, without telling the device. */

@@ -20,13 +20,13 @@ declare global {
 
 export const show = figure({
   rows: shownRows('300 messages handed over and shown'),
-  rounds: 9,
+  rounds: 7,
   sample: handOver300,
 })
 
 export const open = figure({
   rows: shownRows('a thread of 300 opened (floor: 300 handed over)'),
-  rounds: 9,
+  rounds: 7,
   async sample(stage) {
     if (stage.side === 'floor') return handOver300(stage)
     // An agent's thread: the assistant's is drawn behind the list at the start.
