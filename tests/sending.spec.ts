@@ -163,6 +163,20 @@ test('whoever scrolls up in a reply is not moved by its next piece, nor by its e
   expect(await top()).toBe(before)
 })
 
+test("the assistant's thoughts do not follow the reader into an agent's thread", async ({ cloud, phone }) => {
+  cloud.script(async (turn) => {
+    turn.think('Let me see.')
+    await turn.pause(TURN_MS)
+  })
+  const thought = phone.page.locator('#thinkline.show')
+  await phone.open('assistant')
+  await phone.say('hard question')
+  await thought.waitFor()
+  await phone.backToList()
+  await phone.open('agent:nova')
+  expect(await thought.count()).toBe(0)
+})
+
 test('a double click on send does not stop the reply that it asked for', async ({ cloud, desktop }) => {
   echo(cloud)
   await desktop.open('assistant')

@@ -10,6 +10,7 @@ import { initJumpBottom } from '@/ui/jump-bottom'
 import { initMsgMenu } from '@/ui/msg-menu'
 import { renderMyComputersEntry } from '@/ui/my-computers'
 import { syncSendMode } from '@/ui/reply-stop'
+import { endThinking } from '@/ui/thinkline'
 import { agentIdOf } from '@/util/brain-id'
 import type { ThreadId } from '@/wire/types'
 import { stopPlayback } from '../audio'
@@ -45,6 +46,8 @@ export function wireThreads(): void {
 }
 
 function showReplying(thread: ThreadId): void {
+  // The cloud assistant's thoughts must not stay under an agent's name.
+  endThinking()
   setStatus(thread in replyBooks.replyingByBrain ? headLine(thread) : '')
 }
 
