@@ -81,10 +81,12 @@ test.for([
     for (let line = 1; line <= 30; line++) cloud.say('assistant', `Line ${line}`)
     const phone = await device({ locale })
     const { page } = phone
+    const tapSettings = () => page.click('#cosmos-settings').then(() => places(page))
 
     for (const [place, enter] of [
       ['chat', () => phone.open('assistant')],
-      ['me', () => page.click('#cosmos-settings')],
+      // The first click right after a swipe is taken for part of it.
+      ['me', () => expect.poll(tapSettings).toBe('me')],
     ] as const) {
       await enter()
       const finger = await touch(phone, edge, 400)
