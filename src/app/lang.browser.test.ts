@@ -61,12 +61,13 @@ test.each([
 
 test('a choice turns the whole page, rows included once its texts arrive, and is stored, sent and confirmed', async () => {
   await chooseDisplay('العربية')
+  // First, because the toast may be gone by the time the texts arrive.
+  await expect.poll(() => toastBox.textContent).toBe('العربية')
   await expect.poll(rows).toEqual(['لغة العرضالعربية', 'لغة التحدثتلقائي'])
   expect(staticText.textContent).toBe('الإعدادات')
   expect(document.documentElement).toMatchObject({ lang: 'ar', dir: 'rtl' })
   expect({ ...localStorage }).toEqual({ ew_lang: 'ar', ew_lang_manual: '1' })
   expect(sentFrames()).toEqual([{ type: 'set_lang', lang: 'ar' }])
-  expect(toastBox.textContent).toBe('العربية')
   expect(slot.querySelector('.langlist')).toBeNull()
 
   applyLang('fr')
