@@ -96,7 +96,7 @@ test.for(['list', 'chat'])(
     const changes = await watchPage(phone)
     for (let sent = 0; sent < 3; sent++) cloud.change(() => {})
     // Frames keep their order, so once this one shows, those before it have been dealt with.
-    cloud.changeAgent('iris', { cwd: '/work/films' })
+    cloud.changeAgent('iris', { cwd: '/code/films' })
     await expect.poll(() => says(phone, 'agent:iris')).toBe('Idle · films')
     expect(await changes()).toEqual(['childList'])
   },
@@ -223,7 +223,7 @@ test('a computer is called removed only when the cloud said so', async ({ phone,
 
 test('bad rows hold up nothing behind them', async ({ phone, cloud }) => {
   const odd = { agentId: 'odd', name: {}, agentKind: 7, cwd: [], capabilities: 'x', quota: 3 }
-  const last = { agentId: 'last', name: 'Last', cwd: '/work/end', busy: true, selectedModel: 'big' }
+  const last = { agentId: 'last', name: 'Last', cwd: '/code/end', busy: true, selectedModel: 'big' }
   const computers = [null, 4, { name: 'No list', agents: 'x' }, { name: 'Mixed', agents: [null, 'x', odd, last] }]
   cloud.faults.send({ ...dashboardOf(cloud.me), computers })
   await expect.poll(() => names(phone)).toEqual(['Cloud Assistant', 'computer', 'Last'])

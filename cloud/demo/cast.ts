@@ -11,7 +11,7 @@ export function demoComputers(now: number): ComputerRow[] {
   const inHours = (hours: number) => new Date(now + hours * HOUR_MS).toISOString()
   const plan = { kind: 'sub', ageMs: 1000, account: { email: DEMO.email } }
 
-  const atlas = claudeCode('Atlas', '1', '/work/site', {
+  const atlas = claudeCode('Atlas', '1', '/code/site', {
     usage: {
       ctx: 88_900,
       max: 200_000,
@@ -25,7 +25,7 @@ export function demoComputers(now: number): ComputerRow[] {
       sevenDay: { util: 61, resets: inHours(96) },
     },
   })
-  const nova = codex('Nova', '1', '/work/shop', {
+  const nova = codex('Nova', '1', '/code/shop', {
     quota: {
       ...plan,
       uni: {
@@ -37,8 +37,8 @@ export function demoComputers(now: number): ComputerRow[] {
       },
     },
   })
-  const iris = claudeCode('Iris', '2', '/work/photos')
-  const juno = claudeCode('Juno', '1', '/work/books', {
+  const iris = claudeCode('Iris', '2', '/code/photos')
+  const juno = claudeCode('Juno', '1', '/code/books', {
     quota: {
       ...plan,
       limits: [
@@ -47,7 +47,7 @@ export function demoComputers(now: number): ComputerRow[] {
       ],
     },
   })
-  const otto = codex('Otto', '1', '/work/archive', {
+  const otto = codex('Otto', '1', '/code/archive', {
     loginTrouble: { at: now, kind: 'expired' },
     quota: { ...plan, sevenDay: { util: 100, resets: inHours(48) } },
   })
@@ -60,7 +60,7 @@ export function demoComputers(now: number): ComputerRow[] {
       connectorVersion: LATEST_CONNECTOR,
       appManaged: true,
       osPerms: { mic: 'on', screen: 'off', accessibility: 'on' },
-      suggestedDirs: [{ label: 'site', path: '/work/site' }],
+      suggestedDirs: [{ label: 'site', path: '/code/site' }],
       detected: [{ agentKind: 'codex', name: 'Codex', installed: true, loggedIn: true }],
       agents: [atlas, nova, iris],
     },

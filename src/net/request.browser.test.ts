@@ -76,10 +76,10 @@ test("one account's page never reaches the next, and nobody's is not asked for",
 test('addresses are encoded, and empty values left out', async () => {
   serve(() => Response.json({}))
   await histSearch({ brain: 'agent:a', q: 'c++ & \ud83d', beforeSeq: 0, beforeTs: null, limit: '' })
-  await projectDetail('/work/site')
+  await projectDetail('/code/site')
   expect(requests.map(({ url }) => url.replace(location.origin, ''))).toEqual([
     '/me/history/search?brain=agent%3Aa&q=c%2B%2B%20%26%20%EF%BF%BD&beforeSeq=0',
-    '/me/projects/%2Fwork%2Fsite',
+    '/me/projects/%2Fcode%2Fsite',
   ])
 })
 

@@ -12,7 +12,7 @@ let facts: ListFacts
 let render: () => void
 
 function roster(...names: string[]) {
-  const agents = names.map((name) => ({ agentId: name[0], name, agentKind: 'codex', cwd: `/work/${name[0]}` }))
+  const agents = names.map((name) => ({ agentId: name[0], name, agentKind: 'codex', cwd: `/code/${name[0]}` }))
   facts.computers = buildAssistantModel(JSON.parse(JSON.stringify({ computers: [{ name: 'Mac', agents }] }))).computers
   render()
 }
@@ -78,7 +78,7 @@ test('every single fact that the list shows draws it again', () => {
   const steps = {
     name: change({ name: 'Ada' }),
     engine: change({ agentKind: 'aider' }),
-    project: change({ cwd: '/work/films' }),
+    project: change({ cwd: '/code/films' }),
     quota: change({ quota: { fiveHour: { util: 100, resets } } }),
     "the quota's reset": () => vi.advanceTimersByTime(5000),
     'a notice': () => markUnseen('agent:A', true),

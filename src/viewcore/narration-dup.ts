@@ -3,8 +3,6 @@
 /** Shorter bodies ("OK", "Done") are too common to judge. */
 const MIN_BODY = 8
 
-export const _internal = { norm, MIN_BODY }
-
 /** The ascending positions of the `lines` that repeat `body`: one by one, or as a run that ends with the last. */
 export function dupNarrationDrop(lines: readonly string[], body: string): number[] {
   if (body.trim().length < MIN_BODY) return []

@@ -63,7 +63,7 @@ describe('tombIdOf', () => {
   it.each([
     ['a', 'b', '28e4c71051972f76'],
     ['codex', '/项目/😀', '9628635c57aa4dce'], // code units, not bytes
-    ['codex', '/work/620', '0d0cc4510c67825b'], // both halves keep their leading zero
+    ['codex', '/code/600', '08cfbf170d90128d'], // both halves keep their leading zero
   ])('of %s and %s', (kind, path, handle) => {
     expect(tombIdOf(kind, path)).toBe(handle)
   })
