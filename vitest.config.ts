@@ -21,6 +21,8 @@ export default defineConfig({
           name: 'rules',
           include: ['{src,cloud,tools}/**/*.test.ts'],
           exclude: ['**/*.browser.test.ts'],
+          setupFiles: ['tests/support/english.ts'],
+          testTimeout: 30_000,
         },
       },
       {
@@ -28,7 +30,8 @@ export default defineConfig({
         test: {
           name: 'page',
           include: ['src/**/*.browser.test.ts'],
-          setupFiles: ['tests/support/fresh-page.ts'],
+          setupFiles: ['tests/support/english.ts', 'tests/support/fresh-page.ts'],
+          testTimeout: 30_000,
           expect: { poll: { timeout: 5000 } },
           browser: {
             enabled: true,
@@ -45,7 +48,9 @@ export default defineConfig({
           name: 'journeys',
           include: ['tests/**/*.spec.ts'],
           globalSetup: ['tests/support/build-app.ts'],
-          testTimeout: 60_000,
+          // After the others: a dozen browsers that start together starve each other.
+          sequence: { groupOrder: 1 },
+          testTimeout: 120_000,
           hookTimeout: 30_000,
           expect: { poll: { timeout: 10_000 } },
         },

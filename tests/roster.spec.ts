@@ -208,7 +208,7 @@ test('a computer is called removed only when the cloud said so', async ({ phone,
   await expect.poll(toast).toBe('Couldn’t remove it.')
   expect(cloud.journal.of('request').filter(({ path }) => path === REVOKE)).toEqual([])
 
-  const answer = cloud.faults.http(REVOKE, { status: 500, delay: 300 })
+  const answer = cloud.faults.http(REVOKE, { status: 500, delay: 2000 })
   await remove('Office')
   await expect.poll(toast).toBe('Removing “Office”…')
   await expect.poll(toast).toBe('Couldn’t remove it.')
@@ -225,6 +225,8 @@ test('bad rows hold up nothing behind them', async ({ phone, cloud }) => {
   const odd = { agentId: 'odd', name: {}, agentKind: 7, cwd: [], capabilities: 'x', quota: 3 }
   const last = { agentId: 'last', name: 'Last', cwd: '/code/end', busy: true, selectedModel: 'big' }
   const computers = [null, 4, { name: 'No list', agents: 'x' }, { name: 'Mixed', agents: [null, 'x', odd, last] }]
+  // The next regular dashboard would put the sound rows back.
+  cloud.freeze()
   cloud.faults.send({ ...dashboardOf(cloud.me), computers })
   await expect.poll(() => names(phone)).toEqual(['Cloud Assistant', 'computer', 'Last'])
   expect(await says(phone, 'agent:last')).toBe('Working · end')

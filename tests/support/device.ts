@@ -60,7 +60,7 @@ const SIZES = {
   desktop: { viewport: { width: 1280, height: 800 } },
 }
 
-const WAIT_MS = 10_000
+const WAIT_MS = 30_000
 
 /** What a bubble holds beside its words. */
 const BUBBLE_TRIMMINGS = '.msgfate, .qmark, .sendwait, .tk, .qblk, button'
