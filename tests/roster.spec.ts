@@ -159,9 +159,8 @@ test('a new name shows at once, reaches the other device, and gives way to a lat
   await expect.poll(() => title(phone)).toBe('Atlas · site')
 })
 
-test('without a line the list says so, claims nobody idle, and renames nobody', async ({ phone, cloud }) => {
-  const allow = cloud.faults.refuse()
-  cloud.faults.drop()
+test('without a line the list says so, claims nobody idle, and renames nobody', async ({ phone }) => {
+  await phone.setOffline(true)
   await expect.poll(() => says(phone, 'assistant')).toBe('Connecting…')
   expect(await says(phone, ATLAS)).toBe('… · site')
 
@@ -173,7 +172,7 @@ test('without a line the list says so, claims nobody idle, and renames nobody', 
   expect(await phone.page.textContent('.chatlist-empty')).toBe('Connecting…')
   await phone.page.click('[data-kind="all"]')
 
-  allow()
+  await phone.setOffline(false)
   await expect.poll(() => phone.row(ATLAS).textContent()).toBe('AtlasIdle · site')
 })
 
