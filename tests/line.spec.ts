@@ -17,6 +17,14 @@ async function begin(cloud: Cloud, device: Device): Promise<void> {
   await expectSettled(cloud, device, ['hello'])
 }
 
+/** Offline for the moment of typing: a refused connection is open for an instant, and would take the line. */
+async function sayWithoutLine(device: Device, text: string): Promise<void> {
+  await device.setOffline(true)
+  await device.page.locator('#condot.connecting').waitFor({ state: 'attached' })
+  await device.say(text)
+  await device.setOffline(false)
+}
+
 /** The store holds exactly these lines, each answered once; the page reads the same and has no mark left. */
 async function expectSettled(
   cloud: Cloud,
@@ -240,9 +248,7 @@ test('a reload keeps the line that was on its way and the one that waited', asyn
   cloud.faults.halfOpen()
   await phone.say('on its way')
   const admit = cloud.faults.refuse()
-  cloud.faults.drop()
-  await phone.page.locator('#condot.connecting').waitFor({ state: 'attached' })
-  await phone.say('waiting')
+  await sayWithoutLine(phone, 'waiting')
 
   await phone.reload()
   await phone.open('assistant')
@@ -258,9 +264,7 @@ test('after a day a waiting line turns red; a tap sends it once and leaves the d
   const phone = await device({ fakeClock: true })
   await begin(cloud, phone)
   const admit = cloud.faults.refuse()
-  cloud.faults.drop()
-  await phone.page.locator('#condot.connecting').waitFor({ state: 'attached' })
-  await phone.say('yesterday')
+  await sayWithoutLine(phone, 'yesterday')
 
   await phone.page.goto('about:blank')
   await phone.page.clock.setSystemTime(Date.now() + DAY_MS + 60_000)
