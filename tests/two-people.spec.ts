@@ -201,8 +201,10 @@ test.for(['the app', 'the standalone page'])(
     const secrets = await liveAsAnn(phone, cloud)
     const other = await phone.newTab()
     if (road === 'the app') {
+      const restarted = phone.page.waitForEvent('load')
       await signOut(other)
-      await phone.page.locator('#authEmail').waitFor()
+      await restarted
+      await phone.connected()
       await submitGate(other, BOB)
     } else {
       await signInOnOwnPage(other, BOB)
@@ -212,6 +214,23 @@ test.for(['the app', 'the standalone page'])(
     await expectOnlyBob(phone, cloud, secrets, road === 'the app' ? [] : [REMEMBERED])
   },
 )
+
+// Tabs hear of each other's writes late, so whatever this one wrote could land on top of a sign-in.
+test('a start at the gate leaves the stored session to whoever is signing in elsewhere', async ({ phone, cloud }) => {
+  await signOut(phone)
+  await expect.poll(() => phone.stored('ew_backend')).not.toContain('"token":""')
+  const owner = await phone.stored('ew_owner')
+  const answer = cloud.faults.http('/auth/me', { hang: true })
+  await phone.reload()
+  await phone.connected()
+  const hint = JSON.stringify({ email: BOB })
+  await phone.page.evaluate((hint) => localStorage.setItem('ew_acct', hint), hint)
+  const answered = phone.page.waitForEvent('requestfinished', (request) => request.url().endsWith('/auth/me'))
+  answer()
+  await answered
+  await phone.page.evaluate(() => new Promise((idle) => requestIdleCallback(idle)))
+  expect([await phone.stored('ew_owner'), await phone.stored('ew_acct')]).toEqual([owner, hint])
+})
 
 test('a tab that slept through the change writes nothing, and its refusal leaves Bob’s data alone', async ({
   device,

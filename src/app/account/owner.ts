@@ -24,7 +24,8 @@ export function enforceDataOwner(): void {
     void deps.unsubscribePushForIdentityBoundary()
     deps.resetLocalHistoryForIdentitySwitch()
   }
-  if (uid) local.set(OWNER_KEY, uid)
+  // A known owner is replaced only by signing in: a start at the gate must not write over another tab's sign-in.
+  if (uid && !owner) local.set(OWNER_KEY, uid)
 }
 
 /** What is stored from now on belongs to the account that this page is signed in as. */

@@ -16,7 +16,7 @@ import { tokenIdentity } from '@/util/token-identity'
 import { enforceLoginGate } from './login-gate'
 import { claimLocalData } from './owner'
 import { forget, isRemember, leaving } from './remembered'
-import { type Account, beginTransition, deps, isLocalMode, renderAccount, setAccount } from './state'
+import { type Account, beginTransition, deps, isLocalMode, isLoggedIn, renderAccount, setAccount } from './state'
 
 interface CommitOptions {
   /** Who it is, when the caller knows. Otherwise the service is asked before the gate is decided. */
@@ -115,7 +115,8 @@ export async function refreshAccount(): Promise<boolean> {
     if (account && isRemember()) rememberAccount({ uid: asText(me.uid), email, token: renewed || asked })
   }
   if (account) signInAs(account)
-  else setAccount(null)
+  // Where nobody was signed in, a stored hint is another tab's.
+  else if (isLoggedIn()) setAccount(null)
   return true
 }
 
