@@ -90,6 +90,7 @@ test('a held redraw keeps the reader in place and counts only what it adds', asy
 
 test.each([
   ['scrolls up', () => scrollTo(100)],
+  ['has scrolled up, and the event is still on its way', () => log.scrollTo(0, 100)],
   ['jumps to an old message', () => placeScroll(vi.fn(), () => log.scrollTo(0, 100), true)],
 ])('the late pins after opening a thread let go when the reader %s', async (_how, move) => {
   pinBottomSoon()

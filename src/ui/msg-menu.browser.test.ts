@@ -66,6 +66,23 @@ test.for<[string, (on: Element) => void]>([
   expect(menu()).toBeNull()
 })
 
+test('the menu closes when its message scrolls away, not when the log scrolls to keep it in place', async () => {
+  const message = textBubble('cc', 'hello')
+  const spacer = (height: number) => h('div', { style: `height: ${height}px` })
+  async function scrollTo(top: number): Promise<void> {
+    log.scrollTop = top
+    await new Promise((scrolled) => log.addEventListener('scroll', scrolled, { once: true }))
+  }
+  await hold(message)
+  lift(message)
+  log.append(spacer(1000))
+  log.prepend(spacer(300))
+  await scrollTo(300)
+  expect(menu()).not.toBeNull()
+  await scrollTo(310)
+  expect(menu()).toBeNull()
+})
+
 test('a press with nothing to offer stays a tap', async () => {
   const picture = bubble('cc').appendChild(h('img', { class: 'media' }))
   await hold(picture)

@@ -34,6 +34,8 @@ export interface MsgMenuItem {
 
 export interface OpenMenu {
   el: HTMLElement
+  /** Whether its bubble has left the place where the menu was opened. */
+  adrift(): boolean
   close(): void
 }
 

@@ -64,7 +64,7 @@ export function pinBottomSoon(): void {
   cancelPins()
   scrollBottom()
   pinInNextFrame(true)
-  delayedPins = PIN_DELAYS_MS.map((ms) => window.setTimeout(scrollBottom, ms))
+  delayedPins = PIN_DELAYS_MS.map((ms) => window.setTimeout(pinUnlessLeft, ms))
 }
 
 /** The tap on the back-to-bottom key, the only movement that glides. */
@@ -122,6 +122,12 @@ function framePin(): (() => void) | undefined {
   if (!pinWanted) return undefined
   pinWanted = false
   return scrollBottom
+}
+
+/** A timer can come between a scroll and its event. */
+function pinUnlessLeft(): void {
+  onScroll()
+  scrollBottomIfPinned()
 }
 
 function cancelPins(): void {

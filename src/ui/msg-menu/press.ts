@@ -33,7 +33,7 @@ export function watchPresses(log: HTMLElement, { openMenu, open }: Menu): void {
   document.addEventListener('keydown', onKey, WATCHING)
   document.addEventListener('visibilitychange', dismiss)
   window.addEventListener('resize', dismiss)
-  log.addEventListener('scroll', dismiss, { passive: true })
+  log.addEventListener('scroll', onScroll, { passive: true })
   log.addEventListener('contextmenu', onContextMenu)
 
   function onDown(event: PointerEvent): void {
@@ -91,6 +91,12 @@ export function watchPresses(log: HTMLElement, { openMenu, open }: Menu): void {
   function onKey({ key }: KeyboardEvent): void {
     byFinger = false
     if (key === 'Escape') dismiss()
+  }
+
+  /** The log also scrolls to keep the reader's place when older messages land above. That closes nothing. */
+  function onScroll(): void {
+    cancelPress()
+    if (openMenu()?.adrift()) dismiss()
   }
 
   function dismiss(): void {

@@ -23,6 +23,8 @@ const BUBBLE_GAP_PX = 8
 const SIDE_MARGIN_PX = 8
 const FINGER_GAP_PX = 24
 const BAND_INSET_PX = 6
+/** Scroll positions are whole pixels, heights are not. */
+const ROUNDING_PX = 2
 /** What the log's bottom padding has beyond this is room for the native input bar. */
 const PAGE_MARGIN_PX = 14
 
@@ -38,7 +40,9 @@ export function openRow(press: Press, items: MsgMenuItem[]): OpenMenu | undefine
   place(el, press)
   // Taking the focus from the composer would close a phone's keyboard, and the resize that follows, the menu.
   const release = document.activeElement instanceof HTMLTextAreaElement ? undefined : holdDialog(el, close)
-  return { el, close }
+  const bubbleTop = () => press.bubble.getBoundingClientRect().top
+  const openedAt = bubbleTop()
+  return { el, close, adrift: () => Math.abs(bubbleTop() - openedAt) > ROUNDING_PX }
 
   function close(): void {
     press.bubble.classList.remove('mm-held')
