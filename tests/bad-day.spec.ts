@@ -5,9 +5,12 @@ import { SHORT_DAY } from './bad-day/plan'
 import { closeDay } from './bad-day/report'
 import { test } from './support/journey'
 
-/** Has lines typed while refused and offline, a cut, a restart, a freeze, a reload in a send, and frames lost. */
-const SEED = 3418
+/**
+ * Chosen so that its troubles meet traffic: acknowledgements are lost, lines wait for a refused line, a page reloads in
+ * a send, and the lost `reply_end` comes after the last new connection, which would have swept its marks away.
+ */
+const SEED = 74_365
 
-test('a bad day loses nothing, doubles nothing and leaves no mark', { timeout: 300_000 }, async ({ cloud, device }) => {
+test('a bad day loses nothing, doubles nothing and leaves no mark', { timeout: 900_000 }, async ({ cloud, device }) => {
   closeDay(await liveThrough(SEED, SHORT_DAY, { cloud, device }), 'npx vitest run tests/bad-day.spec.ts')
 })

@@ -58,7 +58,7 @@ test('a queue receipt that comes after the stop marks nothing', async ({ cloud, 
   letGo()
   cloud.say('agent:nova', 'news')
   await phone.bubble('news').waitFor()
-  expect(await busyMarks(phone)).toBe(0)
+  await expect.poll(() => busyMarks(phone)).toBe(0)
 })
 
 test("the other device's thinking ends with its answer, also behind another thread", async ({

@@ -6,10 +6,11 @@ import type { DeviceOptions } from '../support/device'
 import type { Cloud, Device } from '../support/journey'
 import { watchCatchingUp } from './catch-up'
 import { createDiary, type Diary, type Finding } from './diary'
-import { judgeAcknowledgements, judgePage, judgeStore, judgeUnsent } from './judge'
+import { isCopyOf, judgeAcknowledgements, judgePage, judgeStore, judgeUnsent } from './judge'
+import { isEmpty, patiently } from './patience'
 import { createPerson, type Person, SLOWLY } from './person'
 import { type DaySize, inTime, NO_RELOAD_MS, PEOPLE, type Plan, planDay, type Trouble, type Who } from './plan'
-import { readPage, tapRedMarks, watchRedMarks } from './reading'
+import { marksOn, type Reading, readPage, tapRedMarks, watchRedMarks } from './reading'
 import { TROUBLES } from './troubles'
 
 export interface Outcome {
@@ -158,21 +159,31 @@ async function strike({ cloud, diary, people }: Day, { atMs, who, name, forMs, r
   return { over }
 }
 
-async function examine({ cloud, diary, people }: Day): Promise<void> {
+async function examine({ cloud, diary, people, size }: Day): Promise<void> {
   const { lines, findings } = diary
   const store = () => cloud.me.entries
+  const flawsOf = (reading: Reading) => judgePage(reading, lines, store())
+  const notStored = () => lines.filter((line) => !store().some((entry) => isCopyOf(line, entry)))
+  const onTheirWay = () => notStored().filter(({ marked }) => !marked)
   const eachPerson = <Result>(act: (person: Person) => Promise<Result>) => Promise.all(people.map(act))
 
+  // What a tab still held when it was closed goes out with the next start.
+  const overdue = () => onTheirWay().filter(({ page }) => people.some(({ who }) => who === page))
+  for (const { text, atMs } of await patiently(overdue, isEmpty, size.overtimeMs)) {
+    findings.push({ kind: 'stuck', says: `"${text}" has neither arrived nor got its mark in time`, atMs })
+  }
   await serviceAtRest(cloud)
   await eachPerson(async ({ who, device, acknowledged, checkDraft }) => {
     await checkDraft()
     // A draft would hide a stop key that is stuck.
     await device.composer.clear()
-    const reading = await readPage(`${who}, as the day left it`, device, cloud)
+    // First as it stands: going to another thread clears much.
+    const marks = await patiently(() => marksOn(device, 'the open thread'), isEmpty, size.overtimeMs)
+    const reading = await readPage(`${who}, as the day left it`, device, flawsOf)
     findings.push(
-      ...judgePage(reading, lines, store()),
+      ...flawsOf({ ...reading, marks: [...marks, ...reading.marks] }),
       ...judgeUnsent(who, reading, lines, store()),
-      ...judgeAcknowledgements(reading.page, store(), acknowledged),
+      ...(await patiently(() => judgeAcknowledgements(reading.page, store(), acknowledged), isEmpty)),
     )
   })
 
@@ -181,18 +192,21 @@ async function examine({ cloud, diary, people }: Day): Promise<void> {
     await device.page.close()
     const fresh = await device.newTab()
     await fresh.connected()
-    return { who, fresh }
+    return { fresh, read: () => readPage(`${who}, cold`, fresh, flawsOf) }
   })
+  await patiently(onTheirWay, isEmpty)
   await serviceAtRest(cloud)
-  const tapped = (await Promise.all(cold.map(({ fresh }) => tapRedMarks(fresh)))).flat()
-  tapped.forEach(diary.noteMarked)
-  if (tapped.length > 0) await serviceAtRest(cloud)
+  if (notStored().length > 0) {
+    await Promise.all(cold.map(async ({ fresh, read }) => tapRedMarks(fresh, await read(), diary.noteMarked)))
+    await patiently(notStored, isEmpty)
+    await serviceAtRest(cloud)
+  }
 
-  const readings = await Promise.all(cold.map(({ who, fresh }) => readPage(`${who}, cold`, fresh, cloud)))
+  const readings = await Promise.all(cold.map(({ read }) => read()))
   findings.push(
     ...judgeStore(lines, store()),
-    ...readings.flatMap((reading) => judgePage(reading, lines, store())),
-    ...judgeAcknowledgements('cold', store()),
+    ...readings.flatMap(flawsOf),
+    ...(await patiently(() => judgeAcknowledgements('cold', store()), isEmpty)),
   )
 }
 

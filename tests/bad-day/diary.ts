@@ -75,6 +75,8 @@ export function createDiary({ journal }: Cloud) {
 
 function traffic(entry: JournalEntry): string[] {
   if (entry.kind === 'connect') return [`\t\t${entry.device} connects`]
+  if (entry.kind === 'request' && /^\/(auth|me)\//.test(entry.path))
+    return [`\t\t${entry.device} asks for ${entry.path}`]
   if (!('frame' in entry) || CHATTER.includes(String(entry.frame.type))) return []
   return [
     `\t\t${entry.device} ${entry.kind === 'up' ? '↑' : '↓'} ${JSON.stringify(entry.frame).slice(0, FRAME_MAX_CHARS)}`,

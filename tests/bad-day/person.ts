@@ -2,10 +2,10 @@
 
 import type { Locator } from 'playwright-core'
 import { asList, asRecord, parseJson } from '@/util/read'
-import { sleep } from '@/util/wait'
 import type { ThreadId } from '@/wire/types'
 import type { Device } from '../support/journey'
 import type { Diary, TypedLine } from './diary'
+import { patiently } from './patience'
 import type { Act, Who } from './plan'
 
 export type Person = ReturnType<typeof createPerson>
@@ -23,12 +23,9 @@ interface Tab {
 export const SLOWLY = 'slowly'
 
 /** A key that is not there by then is one that the person does without. */
-const PATIENCE_MS = 1500
-/** A little longer than the app waits for the answer to an edit. */
-const EDIT_ANSWER_MS = 16_500
-const LIST_GONE_MS = 5000
-const SETTLE_MS = 500
-const LOOK_MS = 50
+const KEY_MS = 1500
+const WAY_MS = 4000
+const WAY_MAX_MS = 64_000
 
 export function createPerson(who: Who, device: Device, diary: Diary, nextNumber: () => number) {
   const first: Tab = { name: who, device, draft: '' }
@@ -52,12 +49,12 @@ export function createPerson(who: Who, device: Device, diary: Diary, nextNumber:
     if (intent === 'say') return
 
     const line = await say(tab)
-    const keyOf = (op: string) => bubbleOf(tab, line.text).locator(`[data-op=${op}]`)
+    const keyOf = (op: string) => bubbleOf(tab.device, line.text).locator(`[data-op=${op}]`)
     const key = intent === 'stop' ? tab.device.page.locator('#send[data-mode=stop]') : keyOf(intent)
     const pressed = await tryPress(key)
-    // On a slow machine a press may land and still be given up on; for an edit the composer tells.
-    if (!pressed) await sleep(SETTLE_MS)
-    if (!(intent === 'edit' ? await tab.device.composer.inputValue() : pressed)) return
+    // A press that was given up on may have landed all the same; for an edit the composer tells.
+    const tookEffect = intent === 'edit' ? (await tab.device.composer.inputValue()) !== '' : pressed
+    if (!tookEffect) return diary.note(`${tab.name}: finds no key to ${intent} "${line.text}"`)
     diary.note(`${tab.name}: ${intent} at "${line.text}"`)
     diary.done[intent]++
     if (intent === 'edit') await edit(tab, line)
@@ -74,24 +71,28 @@ export function createPerson(who: Who, device: Device, diary: Diary, nextNumber:
     return record(tab, await pressEnter(tab))
   }
 
-  /** An edit ends in one of three ways: as the edit, as a line of its own, or back in the composer. */
   async function edit(tab: Tab, line: TypedLine): Promise<void> {
     const { composer, bubbles } = tab.device
     const answersBefore = editAnswers
     tab.draft = line.text
     await type(tab, ' edited')
     const text = await pressEnter(tab)
-    const shown = await bubbles()
-    if (shown.includes(line.text) && shown.includes(text)) return void record(tab, text)
 
-    const giveUpAt = diary.now() + EDIT_ANSWER_MS
-    const cameBack = async () => (await composer.inputValue()) === text
-    while (editAnswers === answersBefore && diary.now() < giveUpAt && !(await cameBack())) await sleep(LOOK_MS)
-    // The answer is seen on the wire before the page has acted on it.
-    await sleep(SETTLE_MS)
-    if (!(await cameBack())) return void Object.assign(line, { edit: text })
-    diary.note(`${tab.name}: "${text}" is back in the composer`)
-    await composer.clear()
+    /** An edit ends in one of three ways: back in the composer, as a line of its own, or as the edit. */
+    async function ending() {
+      // In this order: an answer is seen on the wire before the page has acted on it.
+      const answered = editAnswers > answersBefore
+      const shown = await bubbles()
+      if ((await composer.inputValue()) === text) return 'back'
+      if (shown.includes(text) && shown.includes(line.text)) return 'own line'
+      return shown.includes(text) && answered ? 'edit' : undefined
+    }
+
+    const ended = await patiently(ending, Boolean)
+    diary.note(`${tab.name}: "${text}" ends as: ${ended ?? 'nothing'}`)
+    if (ended === 'back') await composer.clear()
+    else if (ended === 'own line') record(tab, text)
+    else line.edit = text
   }
 
   async function type(tab: Tab, words: string): Promise<void> {
@@ -179,21 +180,33 @@ export function createPerson(who: Who, device: Device, diary: Diary, nextNumber:
 
 async function goTo(tab: Tab, thread: ThreadId): Promise<void> {
   if (tab.thread === thread) return
-  const { row, backToList, open } = tab.device
-  await row(thread).waitFor({ state: 'attached' })
-  await backToList()
-  // With its first roster a page reopens the last thread by itself, which may take the list from under the finger.
-  if (!(await tryPress(row(thread), LIST_GONE_MS))) await open(thread)
+  await openThread(tab.device, thread)
   tab.thread = thread
 }
 
-function bubbleOf({ device }: Tab, text: string): Locator {
-  return device.page.locator('#log .bubble.me', { hasText: new RegExp(`^${text}(?!\\d)`) })
+/** With its first roster a page reopens the last thread by itself, which may take the list from under the finger. */
+export async function openThread({ page, row }: Device, thread: ThreadId): Promise<void> {
+  const back = page.locator('#backtolist')
+  await row(thread).waitFor({ state: 'attached' })
+  for (let ms = WAY_MS; ms <= WAY_MAX_MS; ms *= 2) {
+    if (await back.isVisible()) await tryPress(back, ms)
+    if (await tryPress(row(thread), ms)) return
+  }
+  throw new Error(`The list does not lead to ${thread}.`)
 }
 
-function tryPress(key: Locator, timeout = PATIENCE_MS): Promise<boolean> {
-  return key.click({ timeout }).then(
-    () => true,
-    () => false,
-  )
+export function bubbleOf({ page }: Device, text: string): Locator {
+  return page.locator('#log .bubble.me', { hasText: new RegExp(`^${text}(?!\\d)`) })
+}
+
+/** False when it was given up on. Whatever of it reached the page has been acted on by then, and nothing lands later. */
+export async function tryPress(key: Locator, timeout = KEY_MS): Promise<boolean> {
+  try {
+    await key.click({ timeout })
+    return true
+  } catch {
+    // A page takes the pointer's events in their order.
+    await key.page().mouse.move(0, 0)
+    return false
+  }
 }

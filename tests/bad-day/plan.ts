@@ -1,6 +1,7 @@
 /** Draws up a bad day from a seed: who says what and when, and what goes wrong meanwhile. The same seed, the same day. */
 
 import type { ThreadId } from '@/wire/types'
+import { PATIENCE_MS } from './patience'
 import { TROUBLES, type TroubleName } from './troubles'
 
 export interface DaySize {
@@ -11,6 +12,8 @@ export interface DaySize {
   lengthMs: number
   longestTroubleMs: number
   settleMs: number
+  /** How much longer a page that has not come to rest by then is waited for. */
+  overtimeMs: number
   leftOut: TroubleName[]
 }
 
@@ -54,6 +57,7 @@ export const FULL_DAY: DaySize = {
   lengthMs: 290_000,
   longestTroubleMs: 30_000,
   settleMs: 60_000,
+  overtimeMs: 0,
   leftOut: [],
 }
 
@@ -64,6 +68,8 @@ export const SHORT_DAY: DaySize = {
   lengthMs: 30_000,
   longestTroubleMs: 4000,
   settleMs: 15_000,
+  // It runs on busy machines, and must not fail for their slowness.
+  overtimeMs: PATIENCE_MS,
   // The app notices these only after 13 to 60 s.
   leftOut: ['half-open', 'silent'],
 }

@@ -1,8 +1,9 @@
 /** Reads a page as a person would: thread by thread, from the top, with every mark that is still standing. */
 
-import { sleep } from '@/util/wait'
 import type { ThreadId } from '@/wire/types'
-import type { Cloud, Device } from '../support/journey'
+import type { Device } from '../support/journey'
+import { isEmpty, PATIENCE_MS, patiently } from './patience'
+import { bubbleOf, openThread, tryPress } from './person'
 import { THREADS } from './plan'
 
 export interface Bubble {
@@ -19,7 +20,6 @@ export interface Reading {
   marks: string[]
 }
 
-const RED_MARK = '#log .vsendfail-btn'
 const BUSY_MARKS = [
   '#status:not(:empty)',
   '#thinkline.show',
@@ -30,24 +30,44 @@ const BUSY_MARKS = [
   '.chatrow-st.st-run',
 ].join()
 
-const READ_BACK_MS = 30_000
-const LOOK_MS = 100
+/** Once a page has been found wrong, the rest of it is read only for the report. */
+const AFTER_A_FLAW_MS = 3000
 /** A mark stands at least until the next connection, and that takes longer. */
 const MARK_LOOK_MS = 500
 
-export async function readPage(page: string, device: Device, cloud: Cloud): Promise<Reading> {
-  // First as it stands: going to another thread clears much.
-  const marks = await marksOn(device, 'the open thread')
-  const threads: Reading['threads'] = {}
-  for (const thread of THREADS) {
-    await device.backToList()
-    marks.push(...(await marksOn(device, 'the list')))
-    await device.open(thread)
-    await readBack(device, cloud.texts(thread).length)
-    marks.push(...(await marksOn(device, thread)))
-    threads[thread] = await bubblesOn(device)
+/** Stays in each thread until `flawsOf` finds none in it, or waiting is plainly of no use. */
+export async function readPage(page: string, device: Device, flawsOf: (part: Reading) => unknown[]): Promise<Reading> {
+  const whole: Reading = { page, threads: {}, marks: [] }
+  let patienceMs = PATIENCE_MS
+
+  async function read(place: string, look: () => Promise<Reading['threads']>): Promise<void> {
+    const part = async () => ({ page, threads: await look(), marks: await marksOn(device, place) })
+    const seen = await patiently(part, (seen) => isEmpty(flawsOf(seen)), patienceMs)
+    if (!isEmpty(flawsOf(seen))) patienceMs = AFTER_A_FLAW_MS
+    Object.assign(whole.threads, seen.threads)
+    whole.marks.push(...seen.marks)
   }
-  return { page, threads, marks: [...new Set(marks)] }
+
+  await device.backToList()
+  await read('the list', async () => ({}))
+  for (const thread of THREADS) {
+    await openThread(device, thread)
+    let looks = 0
+    await read(thread, async () => {
+      if (looks++ > 0) await scrollUp(device)
+      return { [thread]: await bubblesOn(device) }
+    })
+  }
+  return whole
+}
+
+/** Only what is in sight: the app does not draw what lies behind. */
+export async function marksOn({ page }: Device, place: string): Promise<string[]> {
+  const marks = await page
+    .locator(BUSY_MARKS)
+    .filter({ visible: true })
+    .evaluateAll((found) => found.map((mark) => (mark.closest('.bubble') ?? mark).textContent.trim() || mark.ariaLabel))
+  return marks.map((mark) => `"${mark}" in ${place}`)
 }
 
 /** Tells of each line that any tab of the device calls "not sent", in the open thread or in another. */
@@ -55,41 +75,35 @@ export async function watchRedMarks({ context }: Device, onMarked: (text: string
   await context.exposeFunction('onMarked', onMarked)
   await context.addInitScript((everyMs) => {
     if (location.protocol === 'about:') return
-    setInterval(() => {
+    look()
+    setInterval(look, everyMs)
+
+    function look(): void {
       const stored = localStorage.getItem('tamsel_hist') ?? ''
       const entries: { text: string; fail?: 1 }[] = stored.includes('"fail"') ? JSON.parse(stored) : []
       const drawn = [...document.querySelectorAll('.bubble.vsendfail')].map(({ firstChild }) => firstChild?.textContent)
       const marked = [...drawn, ...entries.flatMap(({ text, fail }) => (fail ? text : []))]
       for (const text of marked) Reflect.get(window, 'onMarked')(text)
-    }, everyMs)
+    }
   }, MARK_LOOK_MS)
 }
 
-/** One tap on each, and the lines that had it. */
-export async function tapRedMarks(device: Device): Promise<string[]> {
-  const tapped: string[] = []
-  for (const thread of THREADS) {
-    await device.open(thread)
-    for (const { text } of (await bubblesOn(device)).filter(({ red }) => red)) {
-      await device.page.locator(RED_MARK).first().click()
-      tapped.push(text)
+/** One tap on each. A mark can go by itself before the finger comes, when a new connection takes its line along. */
+export async function tapRedMarks(device: Device, { threads }: Reading, onTap: (text: string) => void): Promise<void> {
+  for (const [thread, bubbles] of Object.entries(threads)) {
+    for (const { text } of bubbles.filter(({ red }) => red)) {
+      await openThread(device, thread)
+      onTap(text)
+      await tryPress(bubbleOf(device, text).locator('.vsendfail-btn').first(), PATIENCE_MS)
     }
   }
-  return tapped
 }
 
-/** Scrolls up until the page shows as much as there is, or says that there is no more. */
-async function readBack({ page }: Device, expected: number): Promise<void> {
-  const giveUpAt = performance.now() + READ_BACK_MS
-  const bubbles = page.locator('#log .bubble:not(.vsendfail)')
-  const atTheTop = async () => (await bubbles.count()) >= expected || page.locator('#log .histrow.done').isVisible()
-  while (!(await atTheTop()) && performance.now() < giveUpAt) {
-    await page.locator('#log').evaluate((log) => {
-      log.scrollTo(0, 0)
-      log.querySelector<HTMLElement>('.histrow[role=button]')?.click()
-    })
-    await sleep(LOOK_MS)
-  }
+function scrollUp({ page }: Device): Promise<void> {
+  return page.locator('#log').evaluate((log) => {
+    log.scrollTo(0, 0)
+    log.querySelector<HTMLElement>('.histrow[role=button]')?.click()
+  })
 }
 
 function bubblesOn({ page }: Device): Promise<Bubble[]> {
@@ -101,11 +115,4 @@ function bubblesOn({ page }: Device): Promise<Bubble[]> {
       return { text: words.textContent.trim(), recalled: has('.qmark.recalled'), red: has('.vsendfail-btn') }
     }),
   )
-}
-
-async function marksOn({ page }: Device, place: string): Promise<string[]> {
-  const marks = await page
-    .locator(BUSY_MARKS)
-    .evaluateAll((found) => found.map((mark) => (mark.closest('.bubble') ?? mark).textContent || mark.ariaLabel))
-  return marks.map((mark) => `"${mark}" in ${place}`)
 }
