@@ -8,6 +8,7 @@ import { classicScripts } from './tools/classic-scripts.ts'
 import { devCloud } from './tools/dev-cloud.ts'
 import { frameNames } from './tools/frame-names.ts'
 import { icons } from './tools/icons.ts'
+import { inlineStyles } from './tools/inline-styles.ts'
 import { languagePacks } from './tools/language-packs.ts'
 import { retryImports } from './tools/retry-imports.ts'
 import { vendorFiles } from './tools/vendor-files.ts'
@@ -27,6 +28,7 @@ export default defineConfig({
   plugins: [
     languagePacks(),
     icons(),
+    inlineStyles('/index.html'),
     frameNames(),
     classicScripts(src, ['auth']),
     vendorFiles(),

@@ -22,12 +22,9 @@ const BINARY_TYPES = table({ '.png': 'image/png', '.woff2': 'font/woff2', '.wasm
 
 const ROOT_SCRIPT = /^\/assets\/app-[\w-]+\.js$/
 
-/** The last two steps of eleven would take ten times as long, while the first visitor waits. */
-const BROTLI_QUALITY = 9
-
+/** As tight as they go, like a host that packs its files ahead. Here the first visitor waits a moment for it. */
 const PACKERS = {
-  br: (bytes: Buffer) =>
-    promisify(brotliCompress)(bytes, { params: { [constants.BROTLI_PARAM_QUALITY]: BROTLI_QUALITY } }),
+  br: (bytes: Buffer) => promisify(brotliCompress)(bytes),
   gzip: (bytes: Buffer) => promisify(gzip)(bytes, { level: constants.Z_BEST_COMPRESSION }),
 }
 

@@ -17,7 +17,7 @@ declare global {
   }
 }
 
-/** Whether the bridge's runtime script has run; it does in browsers too. */
+/** Whether the bridge is there at all. A browser never loads it. */
 export function shellRuntimeLoaded(): boolean {
   return Boolean(window.Capacitor)
 }

@@ -1,0 +1,67 @@
+/** The first load: what it asks the network for, and what the page offers while its script is still on its way. */
+
+import { expect, test } from './support/journey'
+
+const APP_SCRIPT = /\/assets\/app-.*\.js$/
+
+function hold() {
+  let end = () => {}
+  const over = new Promise<void>((resolve) => {
+    end = resolve
+  })
+  return { over, end }
+}
+
+test.for([
+  { locale: 'en-US', files: ['app'] },
+  { locale: 'ru', files: ['app', 'ru'] },
+])('a start in $locale needs the page and $files, asked for together', async ({ locale, files }, { device }) => {
+  const phone = await device({ locale, path: null })
+  const asked: string[] = []
+  const held = hold()
+  await phone.page.route(/\.(js|css)$/, async (route) => {
+    const [, name = ''] = /(\w+)[\w-]*\.\w+$/.exec(route.request().url()) ?? []
+    asked.push(name)
+    await held.over
+    await (files.includes(name) ? route.continue() : route.abort())
+  })
+  await phone.page.goto('/', { waitUntil: 'commit' })
+  await phone.page.locator('#english').waitFor({ state: 'attached' })
+  await expect.poll(() => asked.toSorted()).toEqual(files)
+
+  held.end()
+  await phone.row('agent:atlas').waitFor()
+})
+
+test('no field takes words before the app can send them', async ({ device, cloud }) => {
+  const phone = await device({ path: null })
+  const { page } = phone
+  const held = hold()
+  await page.route(APP_SCRIPT, (route) => held.over.then(() => route.continue()))
+  await page.goto('/', { waitUntil: 'commit' })
+  await page.locator('#cosmos-home-title').waitFor()
+  await page.locator('#ta').focus()
+  await page.keyboard.type('Too early\n')
+  expect([await page.isVisible('#ta'), await page.inputValue('#ta')]).toEqual([false, ''])
+
+  held.end()
+  await page.fill('#ta', 'In time')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => cloud.texts('assistant')).toContain('In time')
+})
+
+test("inside a shell, the bridge's runtime has run before the app, however late it comes", async ({ device }) => {
+  const { page, context } = await device({ path: null })
+  await context.addInitScript(() => {
+    Object.assign(window, { androidBridge: {}, Capacitor: { isNativePlatform: () => true } })
+  })
+  const appCame = page.waitForEvent('requestfinished', (request) => APP_SCRIPT.test(request.url()))
+  const mark = 'window.appRanFirst = "ewAppVer" in window'
+  await page.route('/vendor/capacitor.js', async (route) => {
+    const [response] = await Promise.all([route.fetch(), appCame])
+    await route.fulfill({ response, body: `${mark};${await response.text()}` })
+  })
+  await page.goto('/')
+  await page.waitForFunction('window.ewAppVer')
+  expect(await page.evaluate('[appRanFirst, typeof Capacitor.registerPlugin]')).toEqual([false, 'function'])
+})
