@@ -4,6 +4,7 @@ import { sleep } from '@/util/wait'
 import type { ThreadId } from '@/wire/types'
 import type { JournalEntry } from '../../cloud/journal'
 import type { Cloud } from '../support/journey'
+import { isCopyOf } from './judge'
 
 export type Diary = ReturnType<typeof createDiary>
 
@@ -16,7 +17,7 @@ export interface TypedLine {
   atMs: number
   /** Its new words, when they were sent as an edit and did not come back to the composer. */
   edit?: string
-  /** The page said "not sent" of it. Such a line has left the queue, and goes out later than those behind it. */
+  /** The page said "not sent" of it, and rightly. Such a line has left the queue, and goes out later than those behind it. */
   marked?: boolean
 }
 
@@ -37,7 +38,7 @@ interface Note {
 const CHATTER = ['dashboard', 'brain_settings', 'slash_commands', 'usage', 'agent_tool_event', 'client_presence']
 const FRAME_MAX_CHARS = 240
 
-export function createDiary({ journal }: Cloud) {
+export function createDiary({ journal, me }: Cloud) {
   let beganAt = performance.now()
   const notes: Note[] = []
   const lines: TypedLine[] = []
@@ -59,7 +60,8 @@ export function createDiary({ journal }: Cloud) {
     note,
     noteMarked(text: string): void {
       const line = lines.find((one) => one.text === text)
-      if (!line || line.marked) return
+      // A tab that starts from an old copy of the history doubts lines that have long arrived. That excuses nothing.
+      if (!line || line.marked || me.entries.some((entry) => isCopyOf(line, entry))) return
       line.marked = true
       note(`${line.page}: "${text}" has the resend mark`)
     },

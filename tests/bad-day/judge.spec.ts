@@ -28,6 +28,11 @@ test.for<[string, (day: Lists) => unknown, string[]]>([
   ['a line that is nowhere', everywhere('line 1', 'news'), ['lost']],
   ['a line stored twice', everywhere('line 1', 'line 2', 'line 2'), ['doubled']],
   ['two lines stored the wrong way round', everywhere('line 2', 'line 1'), ['out of order']],
+  [
+    'nothing in a line that came late by its resend mark',
+    (day) => Object.assign(everywhere('line 2', 'line 1')(day).lines[0] ?? {}, { marked: true }),
+    [],
+  ],
   ['a line that nobody typed', everywhere('line 1', 'line 2', 'line 3'), ['wrong']],
   ['an edit that is nowhere', ({ lines }) => Object.assign(lines[0] ?? {}, { edit: 'line 1 edited' }), ['lost']],
   ['a reply that is not shown', ({ bubbles }) => bubbles.pop(), ['lost']],
