@@ -13,6 +13,7 @@ import { atRate, type Stage } from '../stage'
 
 declare global {
   var touches: number
+  var idleTimes: number[]
 }
 
 export const dispatch = figure({
@@ -40,6 +41,7 @@ export const merge = figure({
   rows: {
     known: { label: 'a frame of 600 parsed and merged into 600', unit: 'ms', atMost: 16 },
     news: { label: '  … with ten new: also sorted, pruned and saved', unit: 'ms', atMost: 16 },
+    save: { label: '    of which the save, in an idle task of its own', unit: 'ms' },
   },
   rounds: 3,
   async sample(stage) {
@@ -53,7 +55,11 @@ export const merge = figure({
       for (const line of linesOf(cloud.me)) sendFullHistory(line, ASSISTANT)
     }
     const known = await handlingOf(stage, FRAME.HISTORY, 2, 7, () => sendAll([]))
-    const news = await handlingOf(stage, FRAME.HISTORY, 0.8, 7, (n) => sendAll(messages(600 + 10 * n, 10)))
+    await stage.page.evaluate(timeIdleTasks)
+    const merged = await handlingOf(stage, FRAME.HISTORY, 0.8, 7, (n) => sendAll(messages(600 + 10 * n, 10)))
+    const save = side === 'app' ? await stage.page.evaluate(() => idleTimes) : merged.map(() => 0)
+    assert.equal(save.length, merged.length, 'Not every merge had a save of its own')
+    const news = merged.map((ms, n) => ms + (save[n] ?? 0))
     if (side === 'app') {
       const kept = (await device.stored('tamsel_hist'))?.match(/\(no\. \d+\)/g)
       assert.deepEqual(
@@ -61,7 +67,7 @@ export const merge = figure({
         Array.from({ length: 600 }, (_, at) => tagOf(70 + at)),
       )
     }
-    return { known, news }
+    return { known, news, save }
   },
 })
 
@@ -114,6 +120,18 @@ function microsecondsPerFrame(frames: string[]): number {
   const start = performance.now()
   for (let turn = 0; turn < turns; turn++) for (const event of events) socket.onmessage(event)
   return ((performance.now() - start) * 1000) / (turns * events.length)
+}
+
+/** Runs in the page. */
+function timeIdleTasks(): void {
+  const request = requestIdleCallback
+  globalThis.idleTimes = []
+  globalThis.requestIdleCallback = (task, options) =>
+    request((deadline) => {
+      const start = performance.now()
+      task(deadline)
+      idleTimes.push(performance.now() - start)
+    }, options)
 }
 
 /** Runs in the page. */

@@ -14,17 +14,51 @@ function setUp() {
   return { save, set: storage.set }
 }
 
-beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] }))
+function hide(): void {
+  vi.spyOn(document, 'visibilityState', 'get').mockReturnValue('hidden')
+  document.dispatchEvent(new Event('visibilitychange'))
+}
 
-test('a burst of changes is written at once and then once more, and the same text never again', () => {
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
+  // A page that is idle as soon as the clock moves.
+  vi.spyOn(window, 'requestIdleCallback').mockImplementation((chore) => window.setTimeout(chore))
+  vi.spyOn(window, 'cancelIdleCallback').mockImplementation((request) => clearTimeout(request))
+})
+
+test('a burst of changes is written when the page is idle and then once more, and the same text never again', () => {
   const { save, set } = setUp()
-  for (let n = 1; n <= 10; n++) save(n)
+  save(1)
+  expect(set).not.toHaveBeenCalled()
+  vi.advanceTimersByTime(0)
+  for (let n = 2; n <= 10; n++) save(n)
+  vi.advanceTimersByTime(PERSIST_GAP_MS - 1)
   expect(local.get('list')).toBe('[1]')
-  vi.advanceTimersByTime(PERSIST_GAP_MS)
+  vi.advanceTimersByTime(2)
   expect(local.get('list')).toBe('[10]')
   save(10)
   vi.runAllTimers()
   expect(set).toHaveBeenCalledTimes(2)
+})
+
+test.each<[string, () => unknown, () => unknown]>([
+  ['is closed', () => {}, () => window.dispatchEvent(new Event('pagehide'))],
+  ['is hidden', () => {}, hide],
+  ['was hidden before', hide, () => {}],
+])('a save does not wait for an idle moment when the page %s', (_, before, after) => {
+  const { save } = setUp()
+  before()
+  save(1)
+  after()
+  expect(local.get('list')).toBe('[1]')
+})
+
+test('a save that still waits when the list is wiped writes nothing', () => {
+  const { save, set } = setUp()
+  save(1)
+  save()
+  vi.runAllTimers()
+  expect(set).not.toHaveBeenCalled()
 })
 
 test('after a refused write the next waits long, unless the page goes away', () => {
@@ -32,10 +66,11 @@ test('after a refused write the next waits long, unless the page goes away', () 
   const { save, set } = setUp()
   set.mockReturnValueOnce(false).mockReturnValueOnce(false)
   save(1)
+  vi.advanceTimersByTime(0)
   save(2)
   vi.advanceTimersByTime(PERSIST_RETRY_MS - 1)
   expect(set).toHaveBeenCalledOnce()
-  vi.advanceTimersByTime(1)
+  vi.advanceTimersByTime(2)
   expect(set).toHaveBeenCalledTimes(2)
   window.dispatchEvent(new Event('pagehide'))
   expect(local.get('list')).toBe('[2]')
@@ -44,6 +79,7 @@ test('after a refused write the next waits long, unless the page goes away', () 
 test('a key that was wiped comes back only with content', () => {
   const { save } = setUp()
   save(1)
+  vi.runAllTimers()
   local.remove('list')
   save()
   vi.runAllTimers()

@@ -1,7 +1,12 @@
-/** Saves a large value that changes often: at most once a second, and always before the page goes away. */
+/**
+ * Saves a large value that changes often: at most once a second, only after the change is on screen, and always before
+ * the page goes away.
+ */
 
 import { local, type Store } from '@/net/storage'
+import { whenIdle } from '@/ui/frame'
 import { attempt } from '@/util/attempt'
+import { after } from '@/util/wait'
 
 interface PersistOptions {
   key: string
@@ -20,7 +25,7 @@ export function createHistPersist({ key, get, storage = local }: PersistOptions)
   const stats = { requests: 0, writes: 0, bytes: 0, skipped: 0, fails: 0 }
   let dirty = false
   let failing = false
-  let timer: number | undefined
+  let cancelWait: (() => void) | undefined
   let written: string | undefined
   /** On the page's own clock: setting the device's must not hold a save back. */
   let notBefore = 0
@@ -30,15 +35,21 @@ export function createHistPersist({ key, get, storage = local }: PersistOptions)
   function request(): void {
     stats.requests++
     dirty = true
-    if (timer !== undefined) return
+    if (cancelWait) return
     const waitMs = notBefore - performance.now()
-    if (waitMs > 0) timer = window.setTimeout(flush, waitMs)
-    else flush()
+    if (waitMs > 0) cancelWait = after(waitMs, flushUnnoticed)
+    else flushUnnoticed()
+  }
+
+  function flushUnnoticed(): void {
+    // A hidden page has nothing to paint, and may be ended without another word.
+    if (document.visibilityState === 'hidden') flush()
+    else cancelWait = whenIdle(flush)
   }
 
   function flush(): void {
-    clearTimeout(timer)
-    timer = undefined
+    cancelWait?.()
+    cancelWait = undefined
     if (!dirty) return
     dirty = false
     const text = attempt('hist-persist', () => JSON.stringify(get()))
@@ -50,7 +61,7 @@ export function createHistPersist({ key, get, storage = local }: PersistOptions)
   /** After the identity wipe removed the key, an empty list must not bring it back, and any other must. */
   function isNews(text: string): boolean {
     if (text !== written && text !== '[]') return true
-    const wiped = written !== undefined && storage.get(key) === null
+    const wiped = storage.get(key) === null
     return wiped ? text !== '[]' : text !== written
   }
 

@@ -17,3 +17,9 @@ export function within<Result, Fallback>(
     void work.then(resolve, reject).finally(() => clearTimeout(timer))
   })
 }
+
+/** Runs `step` later. Returns the operation that calls it off. */
+export function after(ms: number, step: () => void): () => void {
+  const timer = setTimeout(step, ms)
+  return () => clearTimeout(timer)
+}
