@@ -12,7 +12,8 @@ const COUNT_MAX = 99
 export function initJumpBottom(log: HTMLElement): void {
   const badge = h('span', { class: 'jb-n', hidden: true })
   const key = h('button', { type: 'button', id: 'jumpbtm', class: 'jumpbtm', onclick }, icon('arrow-down'), badge)
-  const hideUnderOverlays = `body:has(${OVERLAY_OPEN}) .jumpbtm { visibility: hidden }`
+  // Only while it shows: asking the body what it holds costs a walk through the whole page, after every new bubble.
+  const hideUnderOverlays = `body:has(${OVERLAY_OPEN}) .jumpbtm.show { visibility: hidden }`
   const drawSoon = () => inNextFrame(measure)
 
   log.after(key)
