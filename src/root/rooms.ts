@@ -14,6 +14,7 @@ const ROOMS = [
   () => import('@/ui/my-computers/sheet'),
   () => import('@/ui/msg-menu/row'),
   () => import('@/ui/hist-tools/search'),
+  () => import('@/ui/mdrender/rehearse').then((room) => room.rehearseMarkdown()),
 ]
 
 let fetchedOnEpoch = 0
