@@ -1,6 +1,8 @@
 /** The conversation is just there, whole and in order, on every device; and reading it back is never disturbed. */
 
 import type { Locator, Route } from 'playwright-core'
+import { announceEntries } from '../cloud/history'
+import { addEntry, entriesOf } from '../cloud/store'
 import { type Cloud, type Device, expect, test } from './support/journey'
 
 const SOON = { timeout: 10_000 }
@@ -8,6 +10,7 @@ const SOON = { timeout: 10_000 }
 const row = ({ page }: Device) => page.locator('#log .histrow')
 const topOf = async (bubble: Locator) => (await bubble.boundingBox())?.y ?? Number.NaN
 const exactly = (device: Device, text: string) => device.bubble(new RegExp(`^${text}$`))
+const numbered = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, at) => `line ${from + at}`)
 const count = ({ page }: Device) => page.locator('#log .bubble').count()
 
 /** A past of "line 1" to "line `length`", of which the last `window` come with the connection. */
@@ -71,6 +74,51 @@ test('two devices of one account read the same, also when one was away', async (
   await phone.open('agent:atlas')
   expect(await phone.bubbles()).toEqual(['The build is green.'])
   expect(cloud.journal.of('up').filter(({ frame }) => frame.type === 'client_view_gap')).toEqual([])
+})
+
+test('live bubbles stay when the history confirms them, and take its numbers and times', async ({ cloud, phone }) => {
+  let endTurn = () => {}
+  cloud.script(async (turn) => {
+    turn.say('First.')
+    turn.say('Second.')
+    await new Promise<void>((end) => (endTurn = end))
+  })
+  await phone.open('assistant')
+  await phone.say('Go')
+  await phone.bubble('Second.').waitFor()
+  const live = await phone.page.locator('#log :is(.bubble, .time)').elementHandles()
+  endTurn()
+  await expect.poll(() => phone.page.locator('#log [data-hid^="s"]').count()).toBe(3)
+
+  expect(await phone.bubbles()).toEqual(['Go', 'First.', 'Second.'])
+  const marks = live.map((node) =>
+    node.evaluate((el: HTMLElement) => el.isConnected && (el.dataset.hid ?? el.dataset.ts)),
+  )
+  const stored = entriesOf(cloud.me, 'assistant')
+  expect(await Promise.all(marks)).toEqual(stored.flatMap(({ seq, ts }) => [`s${seq}.${ts}`, String(ts)]))
+})
+
+test('news comes a few to a frame, all of it, and the log stays short and at its end', async ({ cloud, device }) => {
+  past(cloud, 70)
+  const phone = await openChat(await device(), 'line 70')
+  await expect.poll(() => count(phone)).toBe(60)
+  const steps = await phone.page.locator('#log').evaluateHandle((log) => {
+    const added: number[] = []
+    const isNewBubble = ({ addedNodes: [node] }: MutationRecord) => node instanceof Element && node.matches('.bubble')
+    new MutationObserver((changes) => added.push(changes.filter(isNewBubble).length)).observe(log, { childList: true })
+    return added
+  })
+  for (const last of [80, 90, 100]) {
+    const news = numbered(last - 9, last).map((text) => addEntry(cloud.me, 'assistant', { text }))
+    announceEntries(cloud.me, 'assistant', news)
+    await exactly(phone, `line ${last}`).waitFor()
+  }
+
+  expect(Math.max(...(await steps.jsonValue()))).toBe(3)
+  const shown = await phone.bubbles()
+  expect(shown).toEqual(numbered(101 - shown.length, 100))
+  expect(shown.length).toSatisfy((length: number) => length >= 60 && length <= 80)
+  await expect.poll(() => topOf(exactly(phone, 'line 100'))).toBeLessThan(await topOf(phone.composer))
 })
 
 test('a reload in the middle of a reply ends with the reply whole, once', async ({ cloud, phone }) => {

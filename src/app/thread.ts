@@ -18,7 +18,7 @@ import {
 } from './thread/draw'
 import { activeBrain, dropDeleted, HS, hist, histLineOf, loadHist, persister } from './thread/store'
 
-export { _net, dropDupNarrationDom, renderThread, restoreHist, setThreadSig } from './thread/draw'
+export { _net, dropDupNarrationDom, keepLiveBubble, renderThread, restoreHist, setThreadSig } from './thread/draw'
 export { _auditAfterHistory, frames, setAuditAfterHistory } from './thread/history-frames'
 export { noteNewReply } from './thread/new-reply'
 export {

@@ -3,7 +3,7 @@
 import { t } from '@/i18n'
 import { fmtTime } from '@/util/format'
 import { countArrival, initScroll, mayTrim, pinInNextFrame } from './bubble/scroll'
-import { h } from './dom'
+import { h, setAttr, setText } from './dom'
 import { renderMarkdown } from './mdrender'
 
 export { ANNOUNCED_MAX, announce, initAnnouncer, silenceAnnouncer } from './bubble/announce'
@@ -51,7 +51,14 @@ export function textBubble(side: string, text = ''): HTMLElement {
 }
 
 export function stamp(side: string, ts: number): HTMLElement {
-  return land(h('div', { class: `time ${side}`, 'data-ts': ts || 0 }, fmtTime(ts)), side)
+  const el = h('div', { class: `time ${side}` })
+  setStamp(el, ts)
+  return land(el, side)
+}
+
+export function setStamp(el: Element, ts: number): void {
+  setAttr(el, 'data-ts', String(ts || 0))
+  setText(el, fmtTime(ts))
 }
 
 export function isNoticeKind(kind: string | undefined): boolean {

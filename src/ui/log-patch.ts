@@ -9,12 +9,19 @@ import { logEl } from './bubble'
 
 export interface LogItem {
   entry: HistEntry
-  /** Differs whenever the entry would be drawn differently. */
+  /** Differs whenever the entry has to be drawn anew. */
   sig: string
+  /** Its number and time, which can change under nodes that stay. */
+  stamp: string
 }
 
-interface Drawn {
-  sig: string
+interface Painter {
+  /** Appends one entry's nodes to the log; one that fails is left out. */
+  draw(entry: HistEntry): void
+  restamp(entry: HistEntry, nodes: Element[]): void
+}
+
+interface Drawn extends LogItem {
   nodes: Element[]
 }
 
@@ -26,17 +33,28 @@ const LIVE = '.tk-live'
 /** In the order of the log. */
 let drawn = new Map<HistEntry, Drawn>()
 
-/** `draw` appends one entry's nodes to the log; one that fails is left out. Every node without an entry goes. */
-export function patchLog(head: Element[], items: LogItem[], draw: (entry: HistEntry) => void): void {
+/** Every node without an entry goes. */
+export function patchLog(head: Element[], items: LogItem[], { draw, restamp }: Painter): void {
   const hadFocus = logEl.contains(document.activeElement)
   const unchanged = ({ entry, sig }: LogItem) => (drawn.get(entry)?.sig === sig ? drawn.get(entry) : undefined)
   const staying = new Set([...head, ...items.flatMap((item) => unchanged(item)?.nodes ?? [])])
   for (const node of [...logEl.children]) if (!staying.has(node) && !node.matches(`${ROW}, ${LIVE}`)) node.remove()
 
-  drawn = new Map(items.map((item) => [item.entry, unchanged(item) ?? drawAtEnd(item, draw)]))
+  function paint(item: LogItem): Drawn {
+    const kept = unchanged(item)
+    if (kept && kept.stamp !== item.stamp) restamp(item.entry, kept.nodes)
+    return { ...item, nodes: kept?.nodes ?? drawAtEnd(item.entry, draw) }
+  }
+
+  drawn = new Map(items.map((item) => [item.entry, paint(item)]))
   arrange([...head, ...[...drawn.values()].flatMap(({ nodes }) => nodes)])
   // The keyboard stays in the log when the message it was on is deleted or drawn anew.
   if (hadFocus && !logEl.contains(document.activeElement)) logEl.focus({ preventScroll: true })
+}
+
+/** Nodes that were put at the end of the log by hand count as the entry's own from now on. */
+export function adoptNodes(item: LogItem, nodes: Element[]): void {
+  drawn.set(item.entry, { ...item, nodes })
 }
 
 export function emptyLog(): void {
@@ -60,12 +78,12 @@ export function startOfEntry(test: (entry: HistEntry) => boolean): Element | und
   return undefined
 }
 
-function drawAtEnd({ entry, sig }: LogItem, draw: (entry: HistEntry) => void): Drawn {
+function drawAtEnd(entry: HistEntry, draw: Painter['draw']): Element[] {
   const last = logEl.lastElementChild
   attempt('thread', () => draw(entry))
   const nodes: Element[] = []
   for (let node = logEl.lastElementChild; node && node !== last; node = node.previousElementSibling) nodes.unshift(node)
-  return { sig, nodes }
+  return nodes
 }
 
 function arrange(nodes: Element[]): void {

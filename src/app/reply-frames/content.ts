@@ -13,7 +13,7 @@ import { asText } from '@/util/read'
 import { FRAME } from '@/wire/frames'
 import type { Down, FrameHandlers, ThreadId } from '@/wire/types'
 import { beginSpeak } from '../head-status'
-import { activeBrain, dropDupNarrationDom, noteNewReply, pushHist } from '../thread'
+import { activeBrain, dropDupNarrationDom, keepLiveBubble, noteNewReply, pushHist } from '../thread'
 
 /** Pieces that follow each other faster than this just appear: a dozen entrances at once only cost frames. */
 const BURST_MS = 120
@@ -56,13 +56,14 @@ function onFile(frame: Down<'file'>): void {
 
 function deliver(thread: ThreadId, piece: Omit<HistEntry, 'r'>, draw: () => HTMLElement): void {
   const entry: HistEntry = { r: 'cc', brain: thread, ts: Date.now(), ...piece }
+  pushHist(entry)
   if (sameThread(thread, activeBrain)) {
     tones.receive()
     const bubble = draw()
     tagBubble(bubble, entry)
     announce(spokenText(bubble))
     stamp('cc', Date.now())
+    keepLiveBubble(entry, bubble)
   }
-  pushHist(entry)
   noteNewReply(thread, true)
 }

@@ -14,7 +14,7 @@ import { FRAME } from '@/wire/frames'
 import type { QuoteRef, ThreadId, Up } from '@/wire/types'
 import { wsSendForCurrentIdentity } from '../account'
 import { chatHidden } from '../chat-shown'
-import { activeBrain, pickThreadLocal, pushHist, uplinkBrain } from '../thread'
+import { activeBrain, keepLiveBubble, pickThreadLocal, pushHist, uplinkBrain } from '../thread'
 import { newClientMessageId, watchTextAck } from '../voice-send'
 
 export interface LineDeps {
@@ -86,10 +86,12 @@ function keep(line: Line, frame: Up<'text'>, parked: boolean): void {
   if (quote) clearQuote()
   // The composer also stands under the list, where a line would seem to vanish.
   if (chatHidden()) pickThreadLocal(brain)
-  deps.MF.track(cmid, sameThread(brain, activeBrain) ? draw(line, parked) : undefined, brain, text)
+  const bubble = sameThread(brain, activeBrain) ? draw(line, parked) : undefined
+  deps.MF.track(cmid, bubble, brain, text)
 
   const entry: HistEntry = { r: 'me', kind: 'text', ...line, ...(parked && { wait: 1 }) }
   pushHist(entry)
+  if (bubble) keepLiveBubble(entry, bubble)
   const record = { cmid, kind: 'text', brain, payload: frame, quote } as const
   if (parked) {
     outboxAdd(record)

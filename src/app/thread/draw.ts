@@ -20,7 +20,7 @@ import { h } from '@/ui/dom'
 import { inNextFrame } from '@/ui/frame'
 import { captureAnchor, decorate, lastWindow, notePinned, restoreAnchor, windowFrom } from '@/ui/hist-tools'
 import { icon } from '@/ui/icon'
-import { emptyLog, isDrawn, patchLog } from '@/ui/log-patch'
+import { adoptNodes, emptyLog, isDrawn, patchLog } from '@/ui/log-patch'
 import { agentKindIcon, agentKindLabel } from '@/util/agent-kind'
 import { attempt } from '@/util/attempt'
 import { isMasterId } from '@/util/brain-id'
@@ -30,18 +30,21 @@ import { lineView } from '@/util/hist-frame'
 import { interimTailCount } from '@/util/hist-merge'
 import { inNativeShell } from '@/util/native-shell'
 import { makeScreenNet } from '@/util/screen-net'
+import { idOf } from '@/viewcore/chat-list'
 import { dupNarrationDrop } from '@/viewcore/narration-dup'
 import { loginStands } from '../account'
 import { chatHidden } from '../chat-shown'
 import { markOrphanedLines } from '../voice-send'
 import { deps } from './deps'
-import { renderEntry } from './entry'
+import { renderEntry, restamp } from './entry'
 import { inLiveOrder } from './live-order'
-import { entrySig } from './signature'
+import { entrySig, isPlainMessage } from './signature'
 import { activeBrain, HS, hist } from './store'
 
 /** A message of one line with its time stamp. */
 const ENTRY_MIN_PX = 60
+/** As many bubbles of Markdown as a slow phone lays out and paints without keeping a finger waiting. */
+const NEWS_PER_FRAME = 3
 
 export const _net = makeScreenNet({
   render: () => renderThread(),
@@ -60,8 +63,9 @@ let drawnSig: string | null = null
 let drawnThread = ''
 let paintIsOwed = false
 let opening = true
-/** Since the last paint: how often news asked for a redraw. */
-let newsInFrame = 0
+/** News was drawn since the last frame began; and more of it waits for the next. */
+let drewNews = false
+let newsWaits = false
 /** Whether somebody was signed in at the last look; unknown until the start has settled whose history this is. */
 let drawnForSomebody: boolean | undefined
 
@@ -70,20 +74,26 @@ export function currentThreadEntries(): HistEntry[] {
   return loginStands() ? inLiveOrder(lineView(HS, hist, activeBrain)) : []
 }
 
-/** `arriving`: entries that make their entrance when they stand at the very end. */
-export function renderThread(arriving: readonly HistEntry[] = []): void {
-  if (!mayDraw()) return
-  const all = currentThreadEntries()
-  if (opening || all.length === 0) drawAtBottom(all, visibleFirst(all))
-  else if (scrollState().up) drawBehindReader(all, arriving)
-  else if (draw(all, visibleFirst(all), arriving)) pinInNextFrame(false)
+export function renderThread(): void {
+  if (mayDraw()) drawForReader(currentThreadEntries())
 }
 
-/** For history frames, which can come faster than the screen paints: the first is drawn at once, the rest together. */
+/**
+ * For history frames, which can come faster than the screen paints: the first is drawn at once, the rest a few to a
+ * frame. `arriving`: entries that make their entrance when they stand at the very end.
+ */
 export function renderNews(arriving?: readonly HistEntry[]): void {
+  if (!mayDraw()) return
+  newsWaits = drewNews
+  if (newsWaits) return
+  const all = currentThreadEntries()
+  const end = endOfPortion(all)
+  drewNews = true
+  newsWaits = end < all.length
+  // A portion that only looked like the last one would never be followed by the next.
+  if (newsWaits) drawnSig = null
   inNextFrame(catchUpWithNews)
-  if (newsInFrame++ === 0) renderThread(arriving)
-  else _net.noteRender()
+  drawForReader(all.slice(0, end), arriving)
 }
 
 /** Draws from index `from` on, and keeps what the reader looks at in its place. */
@@ -97,6 +107,13 @@ export function renderThreadKeep(from: number): void {
 /** Draws from index `from` on; `place` then brings its target into view. */
 export function renderThreadAt(from: number, place: () => void): void {
   if (mayDraw()) placeScroll(() => draw(currentThreadEntries(), from), place, true)
+}
+
+/** Books a bubble that was drawn live, and the time below it. A plain message keeps both when the history confirms it. */
+export function keepLiveBubble(entry: HistEntry, bubble: Element): void {
+  const time = bubble.nextElementSibling
+  const sig = isPlainMessage(entry) ? entrySig(entry, currentSetting()) : ''
+  if (time) adoptNodes({ entry, sig, stamp: '' }, [bubble, time])
 }
 
 /** The first drawing after the start, from what the device remembered. */
@@ -145,28 +162,39 @@ export function dropDupNarrationDom(text: string): boolean {
 }
 
 function catchUpWithNews(): (() => void) | undefined {
-  const behind = newsInFrame > 1
-  newsInFrame = 0
-  return behind ? renderInFrame : undefined
+  drewNews = false
+  return newsWaits ? pinnedAfter(renderNews) : undefined
+}
+
+/** More than a screenful is not worth watching go by, and comes in one step. */
+function endOfPortion(all: HistEntry[]): number {
+  const drawnTo = all.findLastIndex(isDrawn) + 1
+  if (drawnTo === 0 || all.length - drawnTo > screenful()) return all.length
+  return Math.min(all.length, drawnTo + NEWS_PER_FRAME)
+}
+
+function screenful(): number {
+  return Math.ceil(screen.height / ENTRY_MIN_PX)
 }
 
 /**
  * Where to draw from for somebody at the bottom. When all of the window is new, they first get the end of it, which
  * is all they can see; what lies above follows a frame later.
  */
-function visibleFirst(all: HistEntry[]): number {
-  const from = lastWindow(all)
-  const end = all.length - Math.ceil(screen.height / ENTRY_MIN_PX)
+function visibleFirst(all: HistEntry[], from: number): number {
+  const end = all.length - screenful()
   if (end <= from || chatHidden()) return from
   if (all.slice(from, end + 1).some(isDrawn)) return from
-  inNextFrame(() => () => inNextFrame(() => renderInFrame))
+  inNextFrame(() => () => inNextFrame(() => pinnedAfter(renderThread)))
   return end
 }
 
 /** A pin that is asked for inside a frame would come one frame late. */
-function renderInFrame(): void {
-  renderThread()
-  scrollBottomIfPinned()
+function pinnedAfter(render: () => void): () => void {
+  return () => {
+    render()
+    scrollBottomIfPinned()
+  }
 }
 
 /** Nothing is drawn behind the list, unless what stands in the log must go. */
@@ -174,6 +202,12 @@ function mayDraw(): boolean {
   _net.noteRender()
   paintIsOwed = chatHidden() && drawnSig !== null
   return !paintIsOwed
+}
+
+function drawForReader(all: HistEntry[], arriving: readonly HistEntry[] = []): void {
+  if (opening || all.length === 0) drawAtBottom(all, visibleFirst(all, lastWindow(all)))
+  else if (scrollState().up) drawBehindReader(all, arriving)
+  else if (draw(all, visibleFirst(all, windowFrom(all)), arriving)) pinInNextFrame(false)
 }
 
 function drawAtBottom(all: HistEntry[], from: number): void {
@@ -193,10 +227,9 @@ function drawBehindReader(all: HistEntry[], arriving: readonly HistEntry[]): voi
 function draw(all: HistEntry[], from: number, arriving: readonly HistEntry[] = []): boolean {
   const entries = all.slice(from)
   const kind = akindOf(activeBrain)
-  // Time stamps and marks are worded in the language, and by the day, of their drawing.
-  const setting = `${activeBrain} ${getCurLang()} ${new Date().getDate()}`
-  const items = entries.map((entry) => ({ entry, sig: entrySig(entry, setting) }))
-  const sig = [setting, kind, from, ...items.map((item) => item.sig)].join()
+  const setting = currentSetting()
+  const items = entries.map((entry) => ({ entry, sig: entrySig(entry, setting), stamp: idOf(entry) }))
+  const sig = [setting, kind, from, ...items.map((item) => `${item.stamp} ${item.sig}`)].join()
   const changed = sig !== drawnSig
 
   if (changed) {
@@ -204,11 +237,16 @@ function draw(all: HistEntry[], from: number, arriving: readonly HistEntry[] = [
     drawnSig = sig
     drawnThread = activeBrain
     const entering = interimTailCount(entries, arriving) > 0 ? arriving : []
-    patchLog(kindChip(kind), items, (entry) => renderEntry(entry, entering.includes(entry)))
+    patchLog(kindChip(kind), items, { draw: (entry) => renderEntry(entry, entering.includes(entry)), restamp })
     attempt('thread', deps.remountLive)
   }
   attempt('thread', () => decorate(from))
   return changed
+}
+
+/** Time stamps and marks are worded in the language, and by the day, of their drawing. */
+function currentSetting(): string {
+  return `${activeBrain} ${getCurLang()} ${new Date().getDate()}`
 }
 
 /** An agent's thread begins with the name of its engine. */

@@ -3,7 +3,7 @@
 import { type MessageKey, t } from '@/i18n'
 import { fetchMediaBytes, setMediaSrc } from '@/net/media-src'
 import { safeRelayUrl } from '@/net/relay-url'
-import { appendNote, bubble, isNoticeKind, logEl, scrollBottomIfPinned, stamp, textBubble } from '@/ui/bubble'
+import { appendNote, bubble, isNoticeKind, logEl, scrollBottomIfPinned, setStamp, stamp, textBubble } from '@/ui/bubble'
 import { h } from '@/ui/dom'
 import { quoteBlock, tagBubble, watchLateHeight } from '@/ui/hist-tools'
 import { fileChip } from '@/ui/incoming-file'
@@ -27,6 +27,14 @@ export function renderEntry(entry: HistEntry, entering: boolean): void {
   if (entry.kind === 'compact' || entry.kind === 'compact_fail') logEl.append(deps.compactMarkEl(entry))
   else if (isNoticeKind(entry.kind)) appendNote(entry)
   else renderMessage(entry, entering)
+}
+
+/** A plain message takes the cloud's number and time where it stands. Its entrance is over. */
+export function restamp(entry: HistEntry, [el, time]: Element[]): void {
+  if (!(el instanceof HTMLElement)) return
+  tagBubble(el, entry)
+  el.classList.add('ew-noenter')
+  if (time && entry.ts) setStamp(time, entry.ts)
 }
 
 function renderMessage(entry: HistEntry, entering: boolean): void {

@@ -9,6 +9,13 @@ interface Signed {
   sig: string
 }
 
+/** What the cloud's copy adds to a live entry. Of a plain message it changes the stamp, and nothing else. */
+const NUMBERING = { seq: 0, ts: 0, rid: '', pend: 0 }
+const PLAIN_FIELDS = new Set([
+  ...Object.keys(NUMBERING),
+  ...'r kind text quote cmid brain agentKind delivered'.split(' '),
+])
+
 const signed = new WeakMap<HistEntry, Signed>()
 
 /** `setting`: whatever else decides how the entry is drawn. */
@@ -16,9 +23,14 @@ export function entrySig(entry: HistEntry, setting: string): string {
   const known = signed.get(entry)
   if (known?.setting === setting && isAsItWas(entry, known)) return known.sig
   // Whether the cloud has our acknowledgement does not show, and it changes for every reply.
-  const sig = threadSig(setting, '', [{ ...entry, delivered: 1 }])
+  const sig = threadSig(setting, '', [{ ...entry, delivered: 1, ...(isPlainMessage(entry) && NUMBERING) }])
   signed.set(entry, { setting, fields: Object.entries(entry), sig })
   return sig
+}
+
+/** Words in a bubble with their time below: no marks, no media, nothing above them. */
+export function isPlainMessage(entry: HistEntry): boolean {
+  return entry.kind === 'text' && !!entry.ts && Object.keys(entry).every((name) => PLAIN_FIELDS.has(name))
 }
 
 /** A field that holds a record or a list may have changed inside, so it never counts as the same. */

@@ -15,6 +15,8 @@ import { captureAnchor, restoreAnchor } from './tags'
 type TopState = ReturnType<typeof tools.sync.top>
 
 const WIN_FIRST = 60
+/** Taking a message off the top moves all others, and they are painted again. So it is done for many at a time. */
+const WIN_SLACK = 20
 const WIN_STEP = 40
 const NEAR_TOP_PX = 240
 const STILL_AT_TOP_PX = 2 * NEAR_TOP_PX
@@ -38,9 +40,10 @@ export function lastWindow(list: HistEntry[]): number {
   return Math.max(0, list.length - WIN_FIRST)
 }
 
-/** The first index to draw. What a reader who scrolled up has on screen stays drawn. */
+/** The first index to draw in a thread that is open. What a reader who scrolled up has on screen stays drawn. */
 export function windowFrom(list: HistEntry[]): number {
-  return scrollState().up ? Math.min(currentFrom(list), lastWindow(list)) : lastWindow(list)
+  const from = Math.min(currentFrom(list), lastWindow(list))
+  return scrollState().up || lastWindow(list) - from <= WIN_SLACK ? from : lastWindow(list)
 }
 
 export function currentFrom(list: HistEntry[]): number {
