@@ -8,6 +8,7 @@ import { updateRelayUi } from '@/app/onboard'
 import { activeBrain, clearBrainData, RESET_EPOCH_KEY, resetEpochByBrain, switchToBrain } from '@/app/thread'
 import { askNotifyOnce, resubscribePushOnce } from '@/app/web-push'
 import { local } from '@/net/storage'
+import { syncSendMode } from '@/ui/reply-stop'
 import { agentRowsOf } from '@/util/agent-normalize'
 import { attempt } from '@/util/attempt'
 import { sameThread, uKey } from '@/util/brain-id'
@@ -37,6 +38,7 @@ const CONSUMERS: Consumer[] = [
   updateRelayUi,
   showAccountFigures,
   reconcileBusy,
+  syncSendMode,
 ]
 
 /** Each consumer is guarded by itself, so that one that stumbles does not freeze those behind it. */

@@ -12,7 +12,7 @@ import {
   findAgent,
   type RosterComputer,
 } from '@/util/agent-normalize'
-import { isUnavailable, type Surface } from '@/util/agent-surfaces'
+import { isUnavailable, normUnavailable, type Surface } from '@/util/agent-surfaces'
 import { agentIdOf, isAgentThread, uKey } from '@/util/brain-id'
 import { akindOf } from '@/util/brain-name'
 import { asText } from '@/util/read'
@@ -27,6 +27,8 @@ import {
   unavailByBrain,
   usageByBrain,
 } from './state'
+
+const EFFORT_LEVELS_MAX = 12
 
 export function getComputers(): RosterComputer[] {
   return isLoggedIn() ? applyAgentNameOverrides(buildAssistantModel(root.dash).computers, agentNameOverrides) : []
@@ -62,10 +64,15 @@ export function modelSwitchApplies(thread: ThreadId): boolean {
 
 /** Whoever does the open thread's thinking has no true source for `surface`. */
 export function agentUnavailNow(surface: Surface): boolean {
-  return isUnavailable(unavailByBrain[uKey(effectiveBrainKey())], surface)
+  return isUnavailable(normUnavailable(unavailByBrain[uKey(effectiveBrainKey())]), surface)
 }
 
 /** The thinking depths of the open thread itself, also while another does its thinking. */
 export function effortCapsNow() {
-  return effortByBrain[uKey(activeBrain)] ?? null
+  const effort = effortByBrain[uKey(activeBrain)]
+  if (!effort) return null
+  return {
+    supported: effort.supported.slice(0, EFFORT_LEVELS_MAX).map(String),
+    default: asText(effort.default) || null,
+  }
 }

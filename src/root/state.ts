@@ -24,11 +24,11 @@ export const usageByBrain = table<Partial<Down<'usage'>>>()
 /** Thread → its quota; null when the cloud said there is none, absent while it was not read. */
 export const quotaByBrain = table<AgentRow['quota'] | null>()
 
-/** Thread → the surfaces for which its agent has no true source. */
-export const unavailByBrain = table<ReadonlySet<string>>()
+/** Thread → the surfaces for which its agent has no true source, as it declared them. Read through `root/roster`. */
+export const unavailByBrain = table<unknown[]>()
 
-/** Thread → the thinking depths that its engine offers. */
-export const effortByBrain = table<{ supported: string[]; default: string | null }>()
+/** Thread → the thinking depths that its engine offers, likewise. */
+export const effortByBrain = table<{ supported: unknown[]; default?: unknown }>()
 
 /** Thread → the model that the user chose ("" for none), and the one that its connector uses otherwise. */
 export const modelSelByBrain = table<string>()

@@ -5,7 +5,7 @@ import { local } from '@/net/storage'
 import { validKind } from '@/util/agent-filter'
 import { findAgent } from '@/util/agent-normalize'
 import { asRecord } from '@/util/read'
-import { createSignature } from '@/util/signature'
+import { sameItems } from '@/util/signature'
 import { table } from '@/util/table'
 import type { ThreadId } from '@/wire/types'
 import { watchClocks } from './chatlist/clock'
@@ -28,7 +28,6 @@ const COLLAPSED_KEY = 'ew_list_collapsed'
 /** Returns `renderChatList`, which may be called at any time: when nothing visible changed it touches no element. */
 export function createChatList({ el, getFacts, onPick, onRename }: ChatListDeps): () => void {
   const choices = { kind: validKind(local.get(LIST_KIND_KEY)), folded: table(asRecord(local.getJson(COLLAPSED_KEY))) }
-  const signature = createSignature()
   const syncClocks = watchClocks(el)
   const filterBar = h('div', { class: 'chatfilter', role: 'group' })
   const note = h('p', { class: 'chatlist-empty' })
@@ -37,6 +36,7 @@ export function createChatList({ el, getFacts, onPick, onRename }: ChatListDeps)
   const rows = createPool((row: RowModel) =>
     rowView(row, { pick: onPick, rename: ({ agentId, name }) => onRename(agentId, name), renameInPlace }),
   )
+  let drawnInputs: unknown[] = []
   let edit: { agentId: string; editor: InlineEditor } | undefined
 
   return renderChatList
@@ -49,7 +49,10 @@ export function createChatList({ el, getFacts, onPick, onRename }: ChatListDeps)
       if (!findAgent(facts.computers, agentId)) editor.cancel()
       return
     }
-    if (signature.changed(listInputs(facts, choices))) draw(listModel(facts, choices))
+    const inputs = listInputs(facts, choices)
+    if (sameItems(inputs, drawnInputs)) return
+    drawnInputs = inputs
+    draw(listModel(facts, choices))
   }
 
   function draw(model: ListModel): void {

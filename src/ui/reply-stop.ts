@@ -52,7 +52,6 @@ const MODE_FRAMES: ReadonlySet<DownName> = new Set([
   FRAME.SESSION_RESET,
   FRAME.AGENT_STATUS,
   FRAME.AGENT_DONE,
-  FRAME.DASHBOARD,
 ])
 
 let deps: ReplyStopDeps | undefined

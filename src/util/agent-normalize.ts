@@ -91,14 +91,18 @@ export function detectedName({ name, agentKind }: { name?: string; agentKind?: s
  */
 export function agentRowsOf(dash: Partial<Dashboard>): AgentRow[] {
   const computers = recordsIn(dash.computers)
-  const rows = computers.length > 0 ? computers.flatMap(({ agents }) => recordsIn(agents)) : recordsIn(dash.agents)
-  return rows.map((row) => (asText(row.agentId) ? row : { ...row, agentId: idIn(row, 'agentId') }))
+  const rows: AgentRow[] = []
+  for (const { agents } of computers.length > 0 ? computers : [dash]) {
+    for (const row of recordsIn(agents))
+      rows.push(asText(row.agentId) ? row : { ...row, agentId: idIn(row, 'agentId') })
+  }
+  return rows
 }
 
 function normEmp(row: AgentRow): RosterAgent {
   const agentKind = asText(row.agentKind) || '_default'
   const agent: RosterAgent = {
-    agentId: idIn(row, 'agentId'),
+    agentId: asText(row.agentId) || idIn(row, 'agentId'),
     name: detectedName(row),
     agentKind,
     instanceId: asId(row.instanceId),

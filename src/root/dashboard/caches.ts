@@ -2,13 +2,10 @@
 
 import { MODEL_ID_MAX_CHARS } from '@/app/brain-settings'
 import { activeBrain } from '@/app/thread'
-import { normUnavailable } from '@/util/agent-surfaces'
 import { agentThread, uKey } from '@/util/brain-id'
 import { asText, isRecord } from '@/util/read'
 import type { AgentRow, Dashboard, EngineQuota } from '@/wire/types'
 import { effortByBrain, modelDefByBrain, modelSelByBrain, quotaByBrain, unavailByBrain, usageByBrain } from '../state'
-
-const EFFORT_LEVELS_MAX = 12
 
 export function fileAgentRow(row: AgentRow): void {
   if (!row.agentId) return
@@ -16,11 +13,8 @@ export function fileAgentRow(row: AgentRow): void {
   const { unavailable, effort, model } = row.capabilities ?? {}
   if (row.usage) usageByBrain[key] = row.usage
   if ('quota' in row) quotaByBrain[key] = row.quota || null
-  if (Array.isArray(unavailable)) unavailByBrain[key] = normUnavailable(unavailable)
-  if (Array.isArray(effort?.supported)) {
-    const supported = effort.supported.slice(0, EFFORT_LEVELS_MAX).map(String)
-    effortByBrain[key] = { supported, default: asText(effort.default) || null }
-  }
+  if (Array.isArray(unavailable)) unavailByBrain[key] = unavailable
+  if (Array.isArray(effort?.supported)) effortByBrain[key] = effort
   if (typeof row.selectedModel === 'string') modelSelByBrain[key] = row.selectedModel.slice(0, MODEL_ID_MAX_CHARS)
 
   // The one exception: a default that is no longer reported must not stay on screen as if it were current.

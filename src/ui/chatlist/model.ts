@@ -69,9 +69,9 @@ export function listInputs(facts: ListFacts, choices: ListChoices): unknown[] {
   const { activeBrain, line, liveOf, bgOf } = facts
   const now = serverNow()
   const inputs: unknown[] = [t('master.sub'), choices.kind, activeBrain, line.state, line.text, freshMark('assistant')]
-  for (const computer of facts.computers) {
-    inputs.push([computer.computerId, computer.name, computer.online, choices.folded[computer.computerId]])
-    for (const { agentId, name, agentKind, online, cwd, loginTrouble, quota } of computer.agents) {
+  for (const { computerId, name, online, agents } of facts.computers) {
+    inputs.push(computerId, name, online, choices.folded[computerId] === true, agents.length)
+    for (const { agentId, name, agentKind, online, cwd, loginTrouble, quota } of agents) {
       const live = liveOf(agentId)
       const bg = bgOf(agentId)
       inputs.push(agentId, name, agentKind, online, cwd, loginTrouble?.kind, quotaOut(quota, now)?.win)
