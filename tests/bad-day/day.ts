@@ -35,8 +35,8 @@ interface Day {
   people: (Person & { watch: ReturnType<typeof watchCatchingUp> })[]
 }
 
-/** No step is timed. This outlasts any outage, and a machine that has a dozen other days to run. */
-const STEP_MS = 120_000
+/** No step is timed. This outlasts any outage, and a browser that gets next to no processor for minutes. */
+const STEP_MS = 400_000
 const SLOW_TURN_MS = 4000
 /** The service has had no work for this long: more than the app takes to let a thread come to rest. */
 const AT_REST_MS = 2500

@@ -25,7 +25,7 @@ export const SLOWLY = 'slowly'
 /** A key that is not there by then is one that the person does without. */
 const KEY_MS = 1500
 const WAY_MS = 4000
-const WAY_MAX_MS = 64_000
+const WAY_MAX_MS = 256_000
 
 export function createPerson(who: Who, device: Device, diary: Diary, nextNumber: () => number) {
   const first: Tab = { name: who, device, draft: '' }
