@@ -1,5 +1,6 @@
 /** Whatever comes down the line finds its one handler or does no harm, and a change of the line reaches the screen. */
 
+import { SAMPLES, spoilt } from './support/frame-samples'
 import { type Cloud, type Device, expect, test } from './support/journey'
 
 const errorLine = ({ page }: Device) => page.locator('#status-error').textContent()
@@ -39,6 +40,33 @@ test('what is no frame, or has no handler, changes nothing', async ({ cloud, pho
 
   expect(await phone.bubbles()).toEqual(['Still here.'])
   expect(cloud.journal.of('connect')).toHaveLength(1)
+})
+
+test('no field of a wrong type throws, shows, or spoils the next start', async ({ cloud, phone }) => {
+  const junkShown = async () => (await phone.page.innerText('body')).match(/.*(\[object|NaN|native code).*/g)
+  cloud.freeze()
+  await phone.open('assistant')
+  for (const sample of SAMPLES) {
+    await deliver(cloud, phone, ...spoilt(sample))
+    expect(await junkShown(), sample.type).toBeNull()
+  }
+
+  await phone.reload()
+  await phone.connected()
+  await phone.open('assistant')
+  cloud.faults.send({ type: 'cctext', brain: 'assistant', text: 'Still here.' })
+  await phone.bubble('Still here.').waitFor()
+  expect(await junkShown()).toBeNull()
+})
+
+test('junk that was stored earlier does not stop the start', async ({ cloud, device }) => {
+  const junk = [{ brain: 7 }, { text: { toString: 7 } }, { ts: { toString: 7 } }, { kind: 'image', url: '/a', mime: 7 }]
+  const entries = [...junk, { text: 'Kept.' }].map((entry) => ({ r: 'cc', text: 'Odd.', ...entry }))
+  cloud.faults.lose('history', Infinity)
+  const phone = await device({ path: null, storage: { tamsel_hist: JSON.stringify(entries) } })
+  await phone.visit()
+  await phone.open('assistant')
+  await phone.bubble('Kept.').waitFor()
 })
 
 test("an address is completed before its handler sees it; a history's entries keep theirs", async ({

@@ -8,7 +8,7 @@ import { activeBrain, frames as threadFrames } from '@/app/thread'
 import { noteVoiceAckFrame } from '@/app/voice-send'
 import { absUrl } from '@/net/backend'
 import { admitReplyFrame } from '@/ui/reply-stop'
-import { isRecord, parseJson } from '@/util/read'
+import { readFrame } from '@/util/read-frame'
 import type { Down, DownFrame, DownName, FrameHandlers } from '@/wire/types'
 import { frames as rootFrames } from './frames'
 
@@ -25,13 +25,12 @@ const FRAME_HANDLERS: FrameHandlers = Object.assign(
 
 /** `parsed` is the transport's own reading of the text, so that a large frame is parsed once. */
 export function onMsg({ data }: { data: unknown }, parsed?: DownFrame | null): void {
-  if (typeof data !== 'string') return
-  const frame = parsed ?? parseJson(data)
-  if (!isFrame(frame)) return
+  const frame = parsed ?? readFrame(data)
+  if (!frame) return
   // Any frame that names a sent line ends the wait for it, whether or not it has a handler.
   noteVoiceAckFrame(frame)
   makeAddressesAbsolute(frame)
-  if (typeof frame.type === 'string') handle(frame)
+  handle(frame)
 }
 
 function handle<Name extends DownName>(frame: Down<Name>): void {
@@ -39,18 +38,9 @@ function handle<Name extends DownName>(frame: Down<Name>): void {
   if (handler && admitReplyFrame(frame, activeBrain)) handler(frame)
 }
 
-/** The contract promises the fields; each handler checks those it relies on. */
-function isFrame(value: unknown): value is DownFrame & Record<string, unknown> {
-  return isRecord(value)
-}
-
 /** Inside the shells the page's origin is not the service's. */
-function makeAddressesAbsolute(frame: Record<string, unknown>): void {
-  if (frame.url) frame.url = absolute(frame.url)
-  if (frame.voiceUrl) frame.voiceUrl = absolute(frame.voiceUrl)
-  if (Array.isArray(frame.urls)) frame.urls = frame.urls.map(absolute)
-}
-
-function absolute(address: unknown): unknown {
-  return typeof address === 'string' ? absUrl(address) : address
+function makeAddressesAbsolute(frame: { type: string; url?: string; voiceUrl?: string; urls?: string[] }): void {
+  frame.url &&= absUrl(frame.url)
+  frame.voiceUrl &&= absUrl(frame.voiceUrl)
+  frame.urls &&= frame.urls.map((url) => absUrl(url))
 }

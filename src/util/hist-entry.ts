@@ -1,7 +1,8 @@
 /** One entry of the conversation history as this device keeps it, and the small readings of it that all share. */
 
 import type { WireEntry } from '@/wire/types'
-import { asList, asText, isRecord } from './read'
+import { asList, asText } from './read'
+import { each, listOf, number, recordOf, text } from './shape'
 
 /** A server entry keeps every field it came with; a local one has no `seq` until the server's copy claims it. */
 export interface HistEntry extends Partial<WireEntry> {
@@ -16,9 +17,21 @@ export interface HistEntry extends Partial<WireEntry> {
   fail?: 1
 }
 
-/** The entries of a stored list, a frame or a page. What is no record is dropped, so that it cannot stop the rest. */
+/** An entry that does not say properly which thread it is in cannot be shown in any. */
+export const ENTRY = recordOf(
+  {
+    ...each(text, 'r brain kind text t cmid rid agentKind url name mime pushWhat'),
+    ...each(number, 'seq ts durSec'),
+    ...each(recordOf({ ...each(text, 'r text who'), ...each(number, 'seq ts') }), 'quote edited thinking'),
+    urls: listOf(text),
+    work: recordOf({ steps: listOf(recordOf(each(text, 't a x'))) }),
+  },
+  ['brain'],
+)
+
+/** The entries of a stored list, a frame or a page. What is no entry is dropped, so that it cannot stop the rest. */
 export function entriesIn(list: unknown): HistEntry[] {
-  return asList(list).filter((item): item is HistEntry => isRecord(item))
+  return asList(list).filter((item): item is HistEntry => ENTRY(item))
 }
 
 /** The words on screen: an edited line shows its edit, while `text` stays as first sent and identifies it. */
@@ -39,10 +52,10 @@ export function entryUrls({ url, urls }: HistEntry): string[] {
 
 /** The path of a media address, so that one file compares equal across hosts and in its relative form. */
 export function urlTail(address: unknown): string {
-  const text = asText(address)
-  const absolute = /^[a-z][a-z\d+.-]*:\/\/[^/?#]*([^?#]*)/i.exec(text)
+  const path = asText(address)
+  const absolute = /^[a-z][a-z\d+.-]*:\/\/[^/?#]*([^?#]*)/i.exec(path)
   if (absolute) return absolute[1] || '/'
-  if (/^\/(?!\/)/.test(text)) return text
-  const slash = text.indexOf('/', 2)
-  return slash < 0 ? text : text.slice(slash)
+  if (/^\/(?!\/)/.test(path)) return path
+  const slash = path.indexOf('/', 2)
+  return slash < 0 ? path : path.slice(slash)
 }

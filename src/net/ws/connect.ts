@@ -1,7 +1,6 @@
 /** Opening the socket, what its closing means, and the ways back. */
 
-import { isRecord, parseJson } from '@/util/read'
-import type { DownFrame } from '@/wire/types'
+import { readFrame } from '@/util/read-frame'
 import {
   adoptNewerStoredToken,
   backendToken,
@@ -138,18 +137,13 @@ function onOpen(): void {
 
 function onMessage(event: MessageEvent): void {
   noteSignOfLife()
-  const parsed = typeof event.data === 'string' ? parseJson(event.data) : null
-  const frame = isFrame(parsed) ? parsed : null
+  const frame = readFrame(event.data)
   if (frame?.type === 'ready') {
     forgetRefusals()
     markPong()
     report('connected')
   }
   if (resumeTake(frame)) listeners.message(event, frame)
-}
-
-function isFrame(value: unknown): value is DownFrame {
-  return isRecord(value) && typeof value.type === 'string'
 }
 
 function onClose({ code, reason }: CloseEvent, usedToken: string): void {
