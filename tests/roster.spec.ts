@@ -138,11 +138,12 @@ test('a new name shows at once, reaches the other device, and gives way to a lat
   await desktop.row(ATLAS).locator('.nmtxt').dblclick()
   await desktop.page.fill('.inline-rename', '  Web   shop ')
   await desktop.page.keyboard.press('Enter')
-  await expect.poll(desktop.toast).toBe('Renamed to “Web shop”')
+  await expect.poll(() => names(desktop)).toContain('Web shop')
   cloud.changeAgent('iris', { busy: true })
   await expect.poll(() => says(desktop, 'agent:iris')).toMatch(/^Working/)
   expect([(await names(desktop))[1], await screen(desktop)]).toEqual(['Web shop', 'list'])
   release()
+  await expect.poll(() => desktop.page.textContent('#toast')).toBe('Renamed to “Web shop”')
 
   await phone.open(ATLAS)
   await expect.poll(() => title(phone)).toBe('Web shop · site')
@@ -174,6 +175,23 @@ test('without a line the list says so, claims nobody idle, and renames nobody', 
 
   await phone.setOffline(false)
   await expect.poll(() => phone.row(ATLAS).textContent()).toBe('AtlasIdle · site')
+})
+
+test('a rename that the line took and lost is never called done, and the true name returns', async ({
+  cloud,
+  phone,
+}) => {
+  await phone.row(ATLAS).waitFor()
+  cloud.faults.lose('set_agent_name', 1)
+  await phone.page.click('[data-ren="atlas"]')
+  await phone.page.fill('.cfminput', 'Lost')
+  await phone.page.click('.uicfm .cfmok')
+  await expect.poll(() => names(phone)).toContain('Lost')
+  expect(await phone.page.textContent('#toast')).not.toContain('Renamed')
+
+  cloud.faults.drop()
+  await expect.poll(() => names(phone)).toContain('Atlas')
+  expect(await phone.page.textContent('#toast')).toMatch(/^Not sent/)
 })
 
 test('the agents of a computer that went offline can still be read, and say why they are silent', async ({

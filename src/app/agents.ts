@@ -1,13 +1,14 @@
 /** What each agent is doing right now, and what the user calls it. */
 
 import { t } from '@/i18n'
+import { getTransportGeneration } from '@/net/ws'
 import { uiPrompt } from '@/ui/confirm'
 import { renderMyComputersEntry } from '@/ui/my-computers'
 import { toast } from '@/ui/notify'
 import { AGENT_NAME_MAX, sanAgentName } from '@/util/agent-label'
 import { agentIdOf, agentThread } from '@/util/brain-id'
 import { type AgentStatus, reconcileSnapshotRow, sameStatus, saysSomething, statusFrom } from '@/util/busy-truth'
-import type { Table } from '@/util/table'
+import { clearTable, type Table, table } from '@/util/table'
 import { FRAME } from '@/wire/frames'
 import type { AgentRow, Down, FrameHandlers, ThreadId } from '@/wire/types'
 import { blockIfNotLoggedIn, wsSendForCurrentIdentity } from './account'
@@ -23,6 +24,18 @@ export interface AgentsDeps {
   updateBrainName(): void
 }
 
+/** A rename that is on its way: the name before it, the connection that took it, and when. */
+interface SentRename {
+  name: string
+  before: string
+  line: number
+  at: number
+}
+
+/** For this long a dashboard with another name may have been made before the rename arrived. */
+const RENAME_CROSSING_MS = 30_000
+
+const sentRenames = table<SentRename>()
 let deps: AgentsDeps
 
 export function initAgents(record: AgentsDeps): void {
@@ -69,7 +82,7 @@ export function reconcileDashRow(row: AgentRow, dashAt: number, now: number): vo
 
 /**
  * The one road of every rename. Without `typed` it asks; an empty name brings back the one that the computer reports.
- * The new name shows once the frame is on its way, and stands until a dashboard carries it.
+ * The new name shows once the frame is on its way, and is called done when a dashboard carries it.
  */
 export async function renameAgent(agentId: string, current: string, typed?: string): Promise<void> {
   if (blockIfNotLoggedIn()) return
@@ -79,16 +92,30 @@ export async function renameAgent(agentId: string, current: string, typed?: stri
   if (name === current) return
   if (!(await wsSendForCurrentIdentity({ type: FRAME.SET_AGENT_NAME, agentId, name }))) return toast(t('rename.failed'))
 
+  sentRenames[agentId] = { name, before: current, line: getTransportGeneration(), at: Date.now() }
   if (name) deps.agentNameOverrides[agentId] = name
   else delete deps.agentNameOverrides[agentId]
   deps.updateBrainName()
   renderMyComputersEntry()
-  toast(name ? t('rename.done', { name }) : t('rename.cleared'))
 }
 
+/** A socket can take a frame and never deliver it, so the dashboard has the last word on every rename. */
 export function reconcileAgentNameOverrides(rows: AgentRow[]): void {
-  const overrides = deps.agentNameOverrides
-  for (const { agentId, name } of rows) if (name && overrides[agentId] === name) delete overrides[agentId]
+  for (const [agentId, { name, before, line, at }] of Object.entries(sentRenames)) {
+    const reported = rows.findLast((row) => row.agentId === agentId)?.name || before
+    const sameLine = line === getTransportGeneration()
+    // Only the cloud knows which name a cleared one gives way to; it may be the same.
+    const done = name ? reported === name : sameLine || reported !== before
+    if (!done && sameLine && Date.now() - at < RENAME_CROSSING_MS) continue
+    delete sentRenames[agentId]
+    delete deps.agentNameOverrides[agentId]
+    if (done) toast(name ? t('rename.done', { name }) : t('rename.cleared'))
+    else if (reported === before) toast(t('rename.failed'))
+  }
+}
+
+export function forgetSentRenames(): void {
+  clearTable(sentRenames)
 }
 
 function applyAgentStatus(frame: Down<'agent_status'>): void {

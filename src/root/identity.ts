@@ -14,6 +14,7 @@ import {
   sessionMovedOn,
   setAccount,
 } from '@/app/account'
+import { forgetSentRenames } from '@/app/agents'
 import { brainSettingsCache } from '@/app/brain-settings'
 import { setStatus } from '@/app/head-status'
 import { resetLangForIdentity } from '@/app/lang'
@@ -98,7 +99,7 @@ const STEPS: readonly Step[] = [
   /* 14 */ ['dashboard', state.resetPersonState],
   /* 15 */ ['quota, depth, own key and push', resetPushForIdentity, dropStoredKey],
   /* 16 */ ['what the log has drawn', () => setThreadSig(null), resetThinkFolds, resetThinkLine],
-  /* 17 */ ['caches by thread and agent', emptyCaches],
+  /* 17 */ ['caches by thread and agent', emptyCaches, forgetSentRenames],
   /* 18 */ ['pending thread resets', cancelPendingSessionResets],
   /* 19 */ ['turns and delivery ledger', forgetTurns],
   /* 20 */ ['stop keys of dispatched tasks'],
