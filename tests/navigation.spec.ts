@@ -190,3 +190,22 @@ test.for([
     expect(blemishes).toEqual([])
   },
 )
+
+test('the focus follows the keyboard into a chat and back to its row; a tap leaves the field alone', async ({
+  phone,
+}) => {
+  const { page } = phone
+  const focused = () =>
+    page.evaluate(() => document.activeElement?.getAttribute('data-k') ?? document.activeElement?.id)
+  const press = (key: string) => page.locator(key).press('Enter').then(focused)
+  await page.keyboard.press('Tab')
+  expect(await press('[data-k="agent:atlas"]')).toBe('ta')
+  expect(await press('#backtolist')).toBe('agent:atlas')
+  expect(await press('#cosmos-settings')).toBe('metab-back-chat')
+  expect(await press('#metab-back-chat')).toBe('cosmos-settings')
+
+  await phone.row('agent:atlas').focus()
+  await phone.row('agent:atlas').tap()
+  await page.locator('#backtolist').waitFor()
+  expect(await focused()).not.toBe('ta')
+})

@@ -1,11 +1,13 @@
-/** The router, and the title band that follows it. */
+/** The router, and the focus and the title band that follow it. */
 
 import { byId } from '@/ui/dom'
 import { initHomeHead } from '@/ui/homehead'
+import { initScreenFocus } from '@/ui/screen-focus'
 import { initTabNav } from '@/ui/tabnav'
 import { openNotifiedThread } from '../open-thread'
 
 export function wireNavigation(): void {
   initTabNav({ onThread: openNotifiedThread })
+  initScreenFocus()
   initHomeHead(byId('cosmos-home-title'), byId('cosmos-home-state'), byId('status'))
 }

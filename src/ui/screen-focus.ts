@@ -1,0 +1,27 @@
+/**
+ * A key that changes the screen vanishes with the old one. When the keyboard pressed it, the focus goes on to the new
+ * screen. A tap moves nothing, so no on-screen keyboard comes up unasked.
+ */
+
+import { closestTo } from './dom'
+
+/** From a key to the first of these that is in sight. */
+const WAYS: [key: string, ...onward: string[]][] = [
+  ['.chatrow', '#ta'],
+  ['#backtolist', '.chatrow.active', '.chatrow'],
+  ['#cosmos-settings', '#metab-back-chat'],
+  ['#metab-back-chat', '#cosmos-settings', '.tabnav-btn.on'],
+]
+
+export function initScreenFocus(): void {
+  // On the window, so that the screen has changed by then.
+  addEventListener('click', carryFocus)
+}
+
+function carryFocus(click: MouseEvent): void {
+  const pressed = click.detail === 0 && closestTo(click, ':focus-visible')
+  if (!pressed) return
+  const [, ...onward] = WAYS.find(([key]) => pressed.matches(key)) ?? []
+  const stops = onward.map((selector) => document.querySelector<HTMLElement>(selector))
+  stops.find((stop) => stop?.getClientRects().length)?.focus()
+}
