@@ -63,6 +63,22 @@ test.for([
   await opens('#log .bubble', '.msgmenu', 'right')
 })
 
+// An iPhone raises its keyboard only for a focus that is taken while the tap is being handled.
+test('a room that was fetched ahead opens within the tap', async ({ phone }) => {
+  const { page } = phone
+  await phone.open('assistant')
+  // The build's own record of what was asked for: a file that has arrived may not have run yet.
+  const fetchedAhead = "Object.entries(globalThis.__rooms ?? {}).find(([file]) => file.includes('/search-'))"
+  await page.waitForFunction(fetchedAhead)
+  await page.evaluate(`${fetchedAhead}[1].loading.then(() => {})`)
+
+  await page.locator('#histsearch').evaluate((key) => {
+    key.addEventListener('click', () => key.setAttribute('data-focused', `${document.activeElement?.localName}`))
+  })
+  await page.tap('#histsearch')
+  expect(await page.getAttribute('#histsearch', 'data-focused')).toBe('input')
+})
+
 test('a room that does not come says so, and the next tap tries again', async ({ device }) => {
   const phone = await device({ path: null })
   const lost = await loseScripts(phone, ['search'])

@@ -6,6 +6,8 @@ import { toast } from './notify'
 
 /**
  * Fetches a room and hands it to `use`, unless the person changed meanwhile. When it does not come, says so.
+ * One that is already here is used within the tap itself, where alone a focus raises an iPhone's keyboard: put no timer
+ * or frame in between.
  *
  *     withRoom(import('./hist-tools/search'), (room) => room.openSearch())
  */
