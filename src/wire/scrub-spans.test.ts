@@ -107,3 +107,13 @@ test.each([
 test('a value of twenty megabytes is masked like any other', { timeout: 30_000 }, () => {
   expect(scrubWith(`token=sk-${x(20_000_000)}`)).toBe(`token=${MASK_KEY}`)
 })
+
+test.each(['aa', 'aba', 'abab', 'aabaa'])(
+  '%j is masked as its single occurrences are, however they overlap',
+  (value) => {
+    for (let bits = 0; bits < 4096; bits++) {
+      const text = bits.toString(2).replaceAll('0', 'a').replaceAll('1', 'b')
+      expect(scrubWith(text, [value])).toBe(maskSpans(text, sensitiveSpans(text, [value])))
+    }
+  },
+)

@@ -20,7 +20,7 @@ export type RegisteredValues = readonly string[] | null
 
 export function scrubWith(s: unknown, values?: RegisteredValues): string {
   const text = String(s || '')
-  return maskSpans(text, sensitiveSpans(text, values))
+  return maskSpans(text, [...sensitiveSpans(text), ...registeredRuns(text, values)])
 }
 
 /** Every secret's span, rule by rule; neither sorted nor merged. */
@@ -61,8 +61,31 @@ export function mergeSpans(spans: readonly Span[]): Span[] {
   return merged
 }
 
+/** What the values cover. Occurrences of one value that overlap make one span, however many thousands they are. */
+export function registeredRuns(text: string, values?: RegisteredValues): Span[] {
+  return (values ?? []).flatMap((value) => (value ? runsOf(text, value) : []))
+}
+
+function runsOf(text: string, value: string): Span[] {
+  const runs: Span[] = []
+  for (let at = text.indexOf(value); at >= 0; at = text.indexOf(value, at + 1)) {
+    const run = runs.at(-1)
+    if (!run || at >= run[1]) {
+      runs.push([at, at + value.length, MASK_KEY])
+      continue
+    }
+    // For as long as the text repeats itself at this distance, so does the value: go to the last time.
+    let end = at + value.length
+    const period = end - run[1]
+    while (end < text.length && text.charCodeAt(end) === text.charCodeAt(end - period)) end++
+    run[1] = end - ((end - run[1]) % period)
+    at = run[1] - value.length
+  }
+  return runs
+}
+
 /** Each occurrence of each value, also where it overlaps itself. */
-export function registeredSpans(text: string, values?: RegisteredValues): Span[] {
+function registeredSpans(text: string, values?: RegisteredValues): Span[] {
   const spans: Span[] = []
   for (const value of values ?? []) {
     if (!value) continue

@@ -4,7 +4,7 @@ import { MASK_CODE, MASK_KEY, scrubWith } from './scrub-spans'
 import { holdStreamPrefix, isCjkBreak, type StreamOptions, scrubStreamStep, streamBoundary } from './scrub-stream'
 
 const MASKS = [MASK_KEY, MASK_CODE]
-const VALUES = ['one two three', 'three four five six', 'la la la', '甲乙丙', '丙丁戊己庚']
+const VALUES = ['one two three', 'three four five six', 'la la la', 'aaaa', '甲乙丙', '丙丁戊己庚']
 const pem = (side: string, kind = 'PRIVATE') => `-----${side} ${kind} KEY-----`
 
 function options(cap?: number): StreamOptions {
@@ -101,7 +101,7 @@ test.each([
   expect(scrubStreamStep(raw, emitted, true, options())).toEqual(step)
 })
 
-test.each(['Plain words. ', '没有空格的话', 'token-', 'glpat-'])(
+test.each(['Plain words. ', '没有空格的话', 'token-', 'glpat-', 'a'])(
   '20,000 characters of %j stream in under a second',
   { timeout: 30_000 },
   (piece) => {

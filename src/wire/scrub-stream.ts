@@ -6,7 +6,7 @@
  */
 
 import { matchesOf, re } from './rule-pattern'
-import { mergeSpans, type RegisteredValues, registeredSpans } from './scrub-spans'
+import { mergeSpans, type RegisteredValues, registeredRuns } from './scrub-spans'
 import { ASSIGNMENT, KEY_WORD, nameHolding, URL_PASSWORD_CHAR, URL_USER } from './scrub-spans/formats'
 import { PEM_RULE, privateKeyBlocks } from './scrub-spans/private-keys'
 
@@ -91,7 +91,7 @@ function withoutValueTail(text: string, values: readonly string[]): string {
   const tail = values.reduce((earliest, value) => Math.min(earliest, tailStart(text, value || '', 1)), text.length)
   if (tail === text.length) return text
   // A complete value that the tail begins in must reach the scrubber whole: hold back only what follows it.
-  const overlapped = mergeSpans(registeredSpans(text, values)).find(([start, end]) => start < tail && tail < end)
+  const overlapped = mergeSpans(registeredRuns(text, values)).find(([start, end]) => start < tail && tail < end)
   return text.slice(0, overlapped ? overlapped[1] : tail)
 }
 
