@@ -10,6 +10,7 @@ import { frameNames } from './tools/frame-names.ts'
 import { icons } from './tools/icons.ts'
 import { inlineStyles } from './tools/inline-styles.ts'
 import { languagePacks } from './tools/language-packs.ts'
+import { pageParts } from './tools/page-parts.ts'
 import { retryImports } from './tools/retry-imports.ts'
 import { vendorFiles } from './tools/vendor-files.ts'
 
@@ -26,6 +27,7 @@ export default defineConfig({
   cacheDir: join(home, 'node_modules/.vite'),
   resolve: { alias: { '@': src } },
   plugins: [
+    pageParts(),
     languagePacks(),
     icons(),
     inlineStyles('/index.html'),
