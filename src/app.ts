@@ -7,6 +7,7 @@
 
 import { boot, markStarting } from './root/boot'
 import { wireConsent } from './root/consent'
+import { wireDebugHooks } from './root/debug-hooks'
 import { wirePageLife } from './root/page-life'
 import { wireRooms } from './root/rooms'
 import { wireWelcome } from './root/welcome'
@@ -40,6 +41,7 @@ attempt('settings', wireSettings) // the settings page
 wirePageLife() // hiding, waking, the on-screen keyboard
 wireConsent() // the data-consent screen
 wireWelcome() // an empty conversation, and the composer's mode
+wireDebugHooks() // handles for the developer's console
 wireRooms() // what the first screen does not show is fetched after it
 
 void boot()

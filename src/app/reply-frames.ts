@@ -148,6 +148,7 @@ function onReceipt(receipt: Receipt): void {
   const { count, text } = deps.MF.frame(receipt, queuedByBrain[thread] ?? 0)
   queuedByBrain[thread] = count
   if (queued) replyMeta[thread] ??= newMeta()
+  if (replyMeta[thread]) replyMeta[thread].lastAt = Date.now()
   if (text && isOpen(thread)) {
     setStatus(text)
     if (queued) toast(text, TOAST_MS)
@@ -157,7 +158,10 @@ function onReceipt(receipt: Receipt): void {
 
 function onDoing({ brain, text, agent, act }: Down<'doing'>): void {
   const thread = brain || activeBrain
-  deps.replyBooks.replyMeta[thread] ??= newMeta()
+  const { replyMeta } = deps.replyBooks
+  replyMeta[thread] ??= newMeta()
+  replyMeta[thread].activity = asText(text)
+  replyMeta[thread].lastAt = Date.now()
   if (!isOpen(thread)) return
   const dispatch = agent && t('dispatch.to', { name: deps.getAgentName(agent) || t('list.mycomputer') })
   setStatus(dispatch ? t('doing.with_agent', { text: asText(text), dispatch }) : asText(text))
