@@ -1,6 +1,6 @@
 /** What follows from the choice of backend: the switch itself, the page's mode classes, and the pairing sheet's door. */
 
-import { type BackendConfig, getBackend, saveBackend } from '@/net/backend'
+import { type BackendConfig, backendLabel, getBackend, saveBackend } from '@/net/backend'
 import { forceReconnect, getReadyState } from '@/net/ws'
 import { withRoom } from '@/ui/lazy'
 import { watchIdentity } from '@/util/identity'
@@ -26,6 +26,7 @@ export function initOnboard(given: OnboardDeps): void {
 /** The simple mode hides what only a local backend needs. */
 export function applyBackendMode(): void {
   document.body.classList.toggle('mode-simple', getBackend()?.mode !== 'local')
+  document.getElementById('curbackend')?.replaceChildren(backendLabel())
   updateRelayUi()
 }
 

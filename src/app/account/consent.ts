@@ -1,6 +1,7 @@
 /** Whether the person agreed that their content goes to AI providers, and the action that waits for the answer. */
 
 import { local } from '@/net/storage'
+import { shouldShowConsent } from '@/util/misc'
 import { deps, renderAccount } from './state'
 
 /** The version of the text is in the key: a materially changed policy takes a new one, and everybody is asked again. */
@@ -27,7 +28,7 @@ export function clearAiConsent(): void {
 
 /** True: drop the action, the consent screen is asking. `again` runs once if the person agrees. */
 export function blockIfNoConsent(again?: () => void): boolean {
-  if (hasAiConsent()) return false
+  if (!shouldShowConsent({ consented: hasAiConsent() })) return false
   pendingAction = again
   deps.enforceConsentGate()
   return true
