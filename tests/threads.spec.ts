@@ -333,7 +333,7 @@ test('offline nothing is cleared; a clear reaches the older pages and the device
 }) => {
   past(cloud, 6, 2)
   cloud.script((turn) => void turn.say('A fresh start.'))
-  const phone = await openChat(await device(), 'line 1')
+  const phone = await openChat(await device({ fakeClock: true }), 'line 1')
   const desktop = await openChat(await device({ size: 'desktop' }), 'line 1')
   const clear = async ({ page }: Device) => {
     await page.locator('#newsession').click()
@@ -344,6 +344,8 @@ test('offline nothing is cleared; a clear reaches the older pages and the device
   await phone.page.locator('#condot.connecting').waitFor({ state: 'attached' })
   await clear(phone)
   await phone.page.locator('#status-error.show').waitFor()
+  // The red line comes with the first of three tries.
+  await phone.page.clock.runFor(2000)
   expect(await phone.bubbles()).toHaveLength(6)
 
   await clear(desktop)

@@ -9,6 +9,7 @@ import { test as base, expect, inject } from 'vitest'
 import { type Cloud, createCloud } from '../../cloud/server'
 import { findChromium } from '../../tools/chromium.js'
 import { type Device, type DeviceOptions, openDevice } from './device'
+import { lagging } from './lag'
 
 export type { Cloud, Device }
 export { expect }
@@ -24,6 +25,7 @@ interface Fixtures {
   expectedErrors: RegExp[]
 }
 
+const LAG_MS = Number(process.env.LAG)
 const PICTURES = 'test-results/journeys'
 /** Every window would draw an address bar in a process of its own. The second line is from the list that this replaces. */
 const LEAN_BROWSER =
@@ -42,6 +44,7 @@ export const test = base.extend<Fixtures>({
 
   async cloud({}, use) {
     const cloud = await createCloud({ appDir: join(inject('buildDir'), 'dist') })
+    if (LAG_MS > 0) cloud.url = await lagging(cloud.url, LAG_MS)
     await use(cloud)
     cloud.close()
   },
