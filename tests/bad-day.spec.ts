@@ -3,7 +3,7 @@
 import { liveThrough } from './bad-day/day'
 import { SHORT_DAY } from './bad-day/plan'
 import { closeDay } from './bad-day/report'
-import { test } from './support/journey'
+import { expect, test } from './support/journey'
 
 /**
  * Chosen so that its troubles meet traffic: acknowledgements are lost, lines wait for a refused line, a page reloads in
@@ -13,4 +13,14 @@ const SEED = 74_365
 
 test('a bad day loses nothing, doubles nothing and leaves no mark', { timeout: 900_000 }, async ({ cloud, device }) => {
   closeDay(await liveThrough(SEED, SHORT_DAY, { cloud, device }), 'npx vitest run tests/bad-day.spec.ts')
+})
+
+// A long day meets this many times, the short one only by luck.
+test('a draft outlasts the loss of the line', async ({ cloud, phone }) => {
+  await phone.open('assistant')
+  await phone.composer.fill('a thought not yet sent')
+  cloud.faults.drop()
+  cloud.say('assistant', 'news')
+  await phone.bubble('news').waitFor()
+  expect(await phone.composer.inputValue()).toBe('a thought not yet sent')
 })
