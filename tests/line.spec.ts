@@ -107,8 +107,8 @@ test('a refused token (1008) leaves alone what another person has stored meanwhi
 
 test('the very first line of an account, lost on the way, turns red and a tap sends it', async ({ cloud, phone }) => {
   cloud.script((turn) => void turn.say(`re: ${turn.text}`))
-  cloud.faults.lose('text', 1)
   await phone.open('assistant')
+  cloud.faults.halfOpen()
   await phone.say('hello')
   cloud.faults.drop()
 
