@@ -41,6 +41,14 @@ test.for(['zh', 'ar'] as const)('a switch to %s leaves no English on any screen'
   expect(await phone.page.locator('#langDisplay .slot:focus').count()).toBe(1)
 })
 
+test('an agent keeps its title when the language in use is chosen again', async ({ phone, cloud }) => {
+  await phone.open('agent:atlas')
+  await openSettings(phone)
+  await choose(phone, '#langDisplay', 'en')
+  await cloud.until('set_lang')
+  expect(await phone.page.textContent('#brainname')).toBe('Atlas · site')
+})
+
 test('in Arabic, an address that begins with digits still reads from the left', async ({ cloud, device }) => {
   cloud.me.email = '123@mail.example'
   const phone = await device({ locale: 'ar' })

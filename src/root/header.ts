@@ -23,6 +23,8 @@ export function updateBrainName(): void {
   if (sameItems(inputs, drawnInputs)) return
   const title = threadTitle(activeBrain)
   setAttr(document.body, 'data-assistant-name', title)
+  // The page's own text only stands in until now: refilled with the language, it would replace an agent's title.
+  setAttr(byId('brainname'), 'data-i18n', null)
   setText(byId('brainname'), title)
   syncHeadAvatar(byId('avatar'), akindOf(activeBrain))
   syncChatHeadEdit()
