@@ -232,6 +232,15 @@ test('a start at the gate leaves the stored session to whoever is signing in els
   expect([await phone.stored('ew_owner'), await phone.stored('ew_acct')]).toEqual([owner, hint])
 })
 
+test('on the user’s own endpoint a new token wipes once, not at every start', async ({ cloud, device }) => {
+  const ew_backend = JSON.stringify({ mode: 'local', token: cloud.token(cloud.me) })
+  const phone = await device({ account: null, storage: { ew_backend, ew_owner: 'somebody else' } })
+  await phone.page.waitForFunction('window.__identityReset')
+  await phone.reload()
+  await phone.page.locator('#ver', { hasText: '✓' }).waitFor({ state: 'attached' })
+  expect(await wipeRecord(phone)).toBeUndefined()
+})
+
 test('a tab that slept through the change writes nothing, and its refusal leaves Bob’s data alone', async ({
   device,
   cloud,

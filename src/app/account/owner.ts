@@ -25,7 +25,8 @@ export function enforceDataOwner(): void {
     deps.resetLocalHistoryForIdentitySwitch()
   }
   // A known owner is replaced only by signing in: a start at the gate must not write over another tab's sign-in.
-  if (uid && !owner) local.set(OWNER_KEY, uid)
+  // The user's own endpoint has no sign-in, and would be wiped at every start.
+  if (uid && (!owner || isLocalMode())) local.set(OWNER_KEY, uid)
 }
 
 /** What is stored from now on belongs to the account that this page is signed in as. */
