@@ -14,3 +14,8 @@ test.each<[string, object, object | null]>([
 ])('%s', (_, sent, read) => {
   expect(readFrame(JSON.stringify({ type: 'any', ...sent }))).toEqual(read && { type: 'any', ...read })
 })
+
+test.each(['brain_added', 'brain_updated', 'brain_removed'])('%s may carry the whole member', (type) => {
+  const frame = { type, brain: { id: 'ada', name: 'Ada' } }
+  expect(readFrame(JSON.stringify(frame))).toEqual(frame)
+})

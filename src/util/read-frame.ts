@@ -14,6 +14,9 @@ const epochs: Shape = (value) => isRecord(value) && Object.values(value).every(n
 /** Without these a frame would be taken for the open thread's, and land in the wrong conversation. */
 const ADDRESS = ['brain', 'agentId']
 
+/** Here `brain` may be a whole member, not the name of a thread. */
+const MEMBER_ANSWERS = ['brain_added', 'brain_updated', 'brain_removed']
+
 const FRAME_SHAPE = recordOf(
   {
     ...each(text, 'brain cmid clientMessageId inputId replyTo rid uid ep floor'),
@@ -37,6 +40,5 @@ export function readFrame(data: unknown): DownFrame | null {
 
 function isFrame(value: unknown): value is DownFrame {
   if (!isRecord(value) || typeof value.type !== 'string') return false
-  // Only here `brain` is a whole member, not the name of a thread.
-  return value.type === 'brain_added' || FRAME_SHAPE(value)
+  return MEMBER_ANSWERS.includes(value.type) || FRAME_SHAPE(value)
 }
