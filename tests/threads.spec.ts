@@ -98,6 +98,23 @@ test('live bubbles stay when the history confirms them, and take its numbers and
   expect(await Promise.all(marks)).toEqual(stored.flatMap(({ seq, ts }) => [`s${seq}.${ts}`, String(ts)]))
 })
 
+test('a reply that came and was deleted behind the list is gone when the chat opens', async ({ cloud, device }) => {
+  past(cloud, 2)
+  cloud.script((turn) => void turn.say('Regretted.'))
+  const phone = await openChat(await device(), 'line 2')
+  const desktop = await openChat(await device({ size: 'desktop' }), 'line 2')
+  await phone.backToList()
+  await desktop.say('Ask')
+  await exactly(phone, 'Regretted.').waitFor({ state: 'attached' })
+  for (const text of ['Regretted.', 'Ask']) {
+    await choose(desktop, text, 'Delete')
+    await desktop.page.click('.uicfm .cfmok')
+  }
+  await expect.poll(() => phone.stored('tamsel_hist'), SOON).not.toMatch(/Regretted|Ask/)
+  await phone.open('assistant')
+  await expect.poll(() => phone.bubbles()).toEqual(['line 1', 'line 2'])
+})
+
 test('news comes a few to a frame, all of it, and the log stays short and at its end', async ({ cloud, device }) => {
   past(cloud, 70)
   const phone = await openChat(await device(), 'line 70')

@@ -114,6 +114,8 @@ export function keepLiveBubble(entry: HistEntry, bubble: Element): void {
   const time = bubble.nextElementSibling
   const sig = isPlainMessage(entry) ? entrySig(entry, currentSetting()) : ''
   if (time) adoptNodes({ entry, sig, stamp: '' }, [bubble, time])
+  // Should the entry be deleted before the next drawing, the thread would look unchanged and leave the bubble standing.
+  drawnSig &&= ''
 }
 
 /** The first drawing after the start, from what the device remembered. */
