@@ -74,10 +74,14 @@ function pressEnterUntilTaken(words: string): void {
   globalThis.usableAt = Promise.all([seen, press()]).then((times) => Math.max(...times))
 
   async function press(): Promise<number> {
+    let field: HTMLTextAreaElement | null = null
+    while (!field?.checkVisibility({ visibilityProperty: true })) {
+      await new Promise(requestAnimationFrame)
+      field = document.querySelector('#ta')
+    }
+    // The first of these waits ends after the frame that shows the field.
     for (;;) {
       await new Promise((again) => setTimeout(again, 4))
-      const field = document.querySelector<HTMLTextAreaElement>('#ta')
-      if (!field) continue
       field.value = words
       const at = performance.now()
       const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true })
