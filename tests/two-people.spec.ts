@@ -215,6 +215,25 @@ test.for(['the app', 'the standalone page'])(
   },
 )
 
+test('a tab that hears of one change many times starts again once', async ({ phone, cloud }) => {
+  const other = cloud.account()
+  const reloads = await phone.page.evaluate(
+    async (theirs) => {
+      let count = 0
+      Reflect.get(window, 'navigation').addEventListener('navigate', (reload: Event) => {
+        count++
+        reload.preventDefault()
+      })
+      Object.assign(localStorage, theirs)
+      for (const key of ['ew_backend', 'ew_acct']) dispatchEvent(new StorageEvent('storage', { key }))
+      while (count === 0) await new Promise(requestAnimationFrame)
+      return count
+    },
+    { ew_backend: JSON.stringify({ mode: 'cloud', token: cloud.token(other) }), ew_owner: other.uid },
+  )
+  expect(reloads).toBe(1)
+})
+
 // Tabs hear of each other's writes late, so whatever this one wrote could land on top of a sign-in.
 test('a start at the gate leaves the stored session to whoever is signing in elsewhere', async ({ phone, cloud }) => {
   await signOut(phone)

@@ -135,6 +135,7 @@ const STEPS: readonly Step[] = [
 ]
 
 let reauthCleanup: Promise<boolean> | null = null
+let yielding: Promise<boolean> | undefined
 
 /** The wipe. It runs without a pause and leaves token, socket, gate and remembered accounts to its callers. */
 export function resetLocalHistoryForIdentitySwitch(): void {
@@ -165,12 +166,12 @@ export function clearReauthIdentityBoundary(): Promise<boolean> {
 /**
  * The device's session was ended or replaced from another tab, and what is stored is no longer this page's to touch.
  * It forgets its person and starts again as whoever is signed in now.
+ * Only once: one sign-in is heard as several changes, and a reload on top of a reload can crash the tab.
  */
-export async function yieldToOtherTab(): Promise<boolean> {
+export function yieldToOtherTab(): Promise<boolean> {
   guardLocalWrites(() => false)
-  const stopped = await sealAndWipe()
-  location.reload()
-  return stopped
+  yielding ??= sealAndWipe().finally(() => location.reload())
+  return yielding
 }
 
 /** Waits for nothing: no frame of the leaving person can arrive between the refusal and the end of the wipe. */

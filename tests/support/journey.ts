@@ -4,7 +4,7 @@
  */
 
 import { join } from 'node:path'
-import { type Browser, chromium } from 'playwright-core'
+import { type Browser, chromium, type Page } from 'playwright-core'
 import { test as base, expect, inject } from 'vitest'
 import { type Cloud, createCloud } from '../../cloud/server'
 import { findChromium } from '../../tools/chromium.js'
@@ -61,6 +61,9 @@ export const test = base.extend<Fixtures>({
       const device = await openDevice(browser, cloud, `${size}-${++opened}`, options)
       devices.push(device)
       device.context.on('weberror', (thrown) => pageErrors.push(thrown.error().stack || thrown.error().message))
+      const watchForCrash = (page: Page) => page.on('crash', () => pageErrors.push('The tab crashed'))
+      watchForCrash(device.page)
+      device.context.on('page', watchForCrash)
       if (path !== null) await device.visit(path)
       if (path === '/' && account !== null) await device.connected()
       return device
