@@ -9,7 +9,7 @@ import type { DownName, ThreadId, UpName } from '@/wire/types'
 import { makeIdle } from './computers'
 import { deviceOf, type Passing, type Rule } from './faults/tap'
 import { respond } from './http'
-import { addressOf } from './http/exchange'
+import { addressOf, fail } from './http/exchange'
 import type { Journal } from './journal'
 import { type Fields, type Policy, type Service, USUAL_POLICY } from './service'
 import { allLines, CLOSE_RESTARTING } from './socket'
@@ -50,6 +50,18 @@ interface TokenFault {
   revoke?: boolean
   /** The page is served with this token in it. */
   inject?: string
+}
+
+interface MediaFault {
+  /** False: only a bearer opens a media file. */
+  cookie?: boolean
+  /** The path of a file that is not found, or with `gone` no longer there. */
+  missing?: string
+  gone?: boolean
+  /** The path of a file whose first read comes back without a byte. */
+  empty?: string
+  /** Uploads lose their line as soon as bytes flow. */
+  cut?: boolean
 }
 
 const LATE_TEXTS = ['Late words of a stopped turn.', 'And some more.']
@@ -223,6 +235,36 @@ export function createFaults(service: Service, rules: Set<Rule>, journal: Journa
       return addRule({ intercepts }, () => {
         for (const goOn of hanging) goOn()
       })
+    },
+
+    /** Uploads and media files pass at this rate, on the service's clock: while that is frozen, they are stuck. */
+    slow(bytesPerSecond: number): End {
+      const waiting = new Set<() => void>()
+      const pace = (bytes: number) =>
+        new Promise<void>((goOn) => {
+          waiting.add(goOn)
+          clock.after((bytes / bytesPerSecond) * 1000, goOn)
+        })
+      const endPace = changePolicy({ pace })
+      return untilEnded(() => {
+        endPace()
+        for (const goOn of waiting) goOn()
+      })
+    },
+
+    media({ cookie = true, missing, gone, empty, cut }: MediaFault): End {
+      let emptyPath = empty
+      const intercepts: Rule['intercepts'] = async (request, response) => {
+        const { pathname } = addressOf(request)
+        if (pathname === missing) respond(response, fail(gone ? 410 : 404, 'not_found'))
+        else if (pathname === '/upload' && cut) request.once('data', () => request.socket.destroy())
+        else if (pathname === emptyPath) {
+          emptyPath = undefined
+          respond(response, { status: 200 })
+        } else return false
+        return true
+      }
+      return addRule({ intercepts }, changePolicy(cookie ? {} : { takesMediaCookie: false }))
     },
 
     token({ expired, verifyOnly, renew, revoke, inject }: TokenFault): End {

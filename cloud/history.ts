@@ -3,6 +3,8 @@
 import { asText } from '@/util/read'
 import { FRAME } from '@/wire/frames'
 import type { ThreadId } from '@/wire/types'
+import { seenFrom } from './files'
+import { originOf } from './http/exchange'
 import type { Fields } from './service'
 import { announce, type Line, linesOf } from './socket/line'
 import { type Account, type Entry, entriesOf, epochOf, threadNamed } from './store'
@@ -65,6 +67,7 @@ function sendEntries(line: Line, brain: ThreadId, entries: Entry[]): void {
   line.send({ type: FRAME.HISTORY, entries: wantedBy(line, entries), brain, reconcile: true, resetEpoch })
 }
 
-function wantedBy({ wantsWork }: Line, entries: Entry[]): Entry[] {
-  return wantsWork ? entries : entries.filter(({ text, work }) => text || !work)
+function wantedBy({ wantsWork, request }: Line, entries: Entry[]): Entry[] {
+  const origin = originOf(request)
+  return entries.filter(({ text, work }) => wantsWork || text || !work).map((entry) => seenFrom(origin, entry))
 }

@@ -6,8 +6,9 @@ import { asRecord, parseJson } from '@/util/read'
 import { table } from '@/util/table'
 import { serveAppFile } from './http/app-files'
 import { authEndpoints } from './http/auth'
-import { type Answer, addressOf, fail, isLoopback } from './http/exchange'
+import { type Answer, addressOf, fail, isLoopback, originOf, tokenOf } from './http/exchange'
 import { historyEndpoints } from './http/history'
+import { MEDIA_PATH, serveMedia, takeUpload } from './http/media'
 import { releaseEndpoints } from './http/releases'
 import type { Service } from './service'
 
@@ -45,11 +46,14 @@ async function route(service: Service, request: IncomingMessage, response: Serve
   const endpoint = ENDPOINTS[`${method} ${pathname}`]
   if (endpoint) {
     const body = asRecord(parseJson(await text(request)))
-    const token = headers.authorization?.replace(/^Bearer /i, '') ?? ''
-    return respond(response, endpoint({ service, origin: `http://${headers.host}`, query, body, token }))
+    return respond(response, endpoint({ service, origin: originOf(request), query, body, token: tokenOf(request) }))
   }
-  const served = (method === 'GET' || method === 'HEAD') && (await serveAppFile(service, request, response))
-  if (!served) otherwise()
+  if (method === 'POST' && pathname === '/upload') return respond(response, await takeUpload(service, request))
+  if (method !== 'GET' && method !== 'HEAD') return otherwise()
+  if (MEDIA_PATH.test(pathname)) {
+    const refusal = await serveMedia(service, request, response)
+    if (refusal) respond(response, refusal)
+  } else if (!(await serveAppFile(service, request, response))) otherwise()
 }
 
 /** A page on another port of this machine may call, with its bearer and without cookies. */

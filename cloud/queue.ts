@@ -25,8 +25,8 @@ export function changeQueue({ account, send }: Line, op: Result['op'], frame: Fi
     refuse(handedIn.some(({ entry }) => entry.cmid === cmid) ? 'handed' : 'not_queued')
     return
   }
-  if (op === 'edit' && !text) {
-    refuse('bad_frame')
+  if (op === 'edit' && (input.files || !text)) {
+    refuse(input.files ? 'not_editable' : 'bad_frame')
     return
   }
 

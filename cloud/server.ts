@@ -1,12 +1,14 @@
 /** The service for a test: on a free port, quiet until asked, with a journal, faults, and a hand in its store. */
 
 import { randomInt, randomUUID } from 'node:crypto'
+import { mediaKindOf } from '@/util/upload-rules'
 import type { AgentRow, ThreadId } from '@/wire/types'
 import { announceDashboard } from './dashboard'
 import { demoComputers } from './demo/cast'
 import { endLife, startLife } from './demo/life'
 import { createFaults } from './faults'
 import { createTap, type Rule } from './faults/tap'
+import { type FileDraft, storeFile } from './files'
 import { announceEntries } from './history'
 import { listen } from './host'
 import { createJournal } from './journal'
@@ -71,6 +73,14 @@ export async function createCloud(options: Partial<ServiceOptions> = {}) {
       const stored = addEntry(of, thread, typeof entry === 'string' ? { text: entry } : entry)
       announceEntries(of, thread, [stored])
       return stored
+    },
+
+    /** The same for a picture, a video or any other file. */
+    show(thread: ThreadId, file: FileDraft, of = me): Entry & { url: string } {
+      const { url, name, mime } = storeFile(of, 'relay-files', file)
+      const stored = addEntry(of, thread, { kind: mediaKindOf(mime), url, name, mime })
+      announceEntries(of, thread, [stored])
+      return Object.assign(stored, { url })
     },
 
     /** The texts of a thread as the store has them, oldest first. */

@@ -36,6 +36,10 @@ export interface Policy {
   demandsVerification: boolean
   renewsTokens: boolean
   mailWorks: boolean
+  /** Without it only a bearer opens the media files, as for the shells. */
+  takesMediaCookie: boolean
+  /** Holds up so many bytes of an upload or a media file. */
+  pace: ((bytes: number) => Promise<void>) | undefined
   /** Goes into the page, in the place of its token placeholder. */
   pageToken: string
   /** Another build, served in the place of `appDir`. */
@@ -64,6 +68,8 @@ export const USUAL_POLICY: Readonly<Policy> = {
   demandsVerification: false,
   renewsTokens: false,
   mailWorks: true,
+  takesMediaCookie: true,
+  pace: undefined,
   pageToken: '',
   releaseDir: '',
   releaseBroken: false,

@@ -5,6 +5,7 @@ import { asText } from '@/util/read'
 import { type Table, table } from '@/util/table'
 import type { AgentRow, ComputerRow, Dashboard, FeedItem, RemovedEntry, ThreadId, WireEntry } from '@/wire/types'
 import type { Clock } from './clock'
+import type { StoredFile } from './files'
 import type { Service } from './service'
 import type { Instance } from './socket/line'
 import type { Desk, Script } from './turns'
@@ -13,6 +14,8 @@ export interface Account extends Identity, Conversations, Settings, Running {
   clock: Clock
   computers: ComputerRow[]
   feed: FeedItem[]
+  /** By the path at which each is served. */
+  files: Map<string, StoredFile>
   /** Keys that go into every dashboard as they stand. */
   dashboardExtras: Partial<Dashboard>
 }
@@ -91,6 +94,7 @@ export function createAccount(service: Service, known: Partial<Identity> = {}): 
     clock: service.clock,
     computers: [],
     feed: [],
+    files: new Map(),
     dashboardExtras: {},
     entries: [],
     lastSeq: 0,

@@ -39,6 +39,8 @@ export interface RunningTurn {
 
 export interface Input {
   entry: Entry
+  /** The files that came with it, one entry each. */
+  files?: Entry[]
   from: Instance
 }
 
@@ -51,15 +53,23 @@ export function takeLine(line: Line, frame: Fields): void {
   const thread = threadNamed(frame.brain ?? account.activeThread)
   const text = textAsServerKeeps(asText(frame.text))
   const cmid = asText(frame.clientMessageId) || undefined
-  if (!text) return
-  if (cmid) {
-    const repeated = account.takenIds.has(cmid)
-    account.takenIds.add(cmid)
-    line.send(inputAck(cmid, thread, repeated))
-    if (repeated) return
-  }
+  if (!text || !acknowledge(line, thread, cmid)) return
   const entry = addEntry(account, thread, { r: 'me', text, cmid, quote: quoteOf(frame.quote) })
-  const input = { entry, from: line.instance }
+  takeInput(account, { entry, from: line.instance })
+}
+
+/** False when this input was taken before. */
+export function acknowledge({ account, send }: Line, thread: ThreadId, cmid: string | undefined): boolean {
+  if (!cmid) return true
+  const repeated = account.takenIds.has(cmid)
+  account.takenIds.add(cmid)
+  send(inputAck(cmid, thread, repeated))
+  return !repeated
+}
+
+/** Answers a stored input now, hands it to the running turn, or lets it wait. */
+export function takeInput(account: Account, input: Input): void {
+  const thread = input.entry.brain
   const desk = deskOf(account, thread)
 
   // An agent's own chores give way to a person.
@@ -83,7 +93,7 @@ export function stopThread(account: Account, thread: ThreadId): void {
     if (entry.cmid)
       tell(from, { type: FRAME.TURN_INPUT_STOPPED, brain: thread, cmid: entry.cmid, at: account.clock.now() })
   }
-  const entries = dropped.map(({ entry }) => entry)
+  const entries = dropped.flatMap(entriesOfInput)
   if (turn) endTurn(turn, 'stopped', entries)
   else announceEntries(account, thread, entries)
 }
@@ -124,6 +134,7 @@ async function runTurn(account: Account, thread: ThreadId, inputs: Input[], task
   beginWork(running, task)
 
   const turn = createTurn(running, task)
+  if (turn.files.length > 0) turn.doing('Looking at what you sent…', 'reading')
   await script(turn)
   await turn.linesMeanwhile()
   if (!ended.signal.aborted) endTurn(running, 'done')
@@ -137,13 +148,17 @@ function endTurn(turn: RunningTurn, how: 'done' | 'stopped', unanswered: Entry[]
   if (steps.length > 0) replies.push(addEntry(account, thread, { text: '', work: { steps } }))
 
   tellAsker(turn, FRAME.REPLY_END)
-  announceEntries(account, thread, [...inputs.map(({ entry }) => entry), ...replies, ...unanswered])
+  announceEntries(account, thread, [...inputs.flatMap(entriesOfInput), ...replies, ...unanswered])
   endWork(turn, how)
 
   account.clock.after(BETWEEN_TURNS_MS, () => {
     const next = desk.turn ? undefined : desk.queue.shift()
     if (next) answer(account, next)
   })
+}
+
+function entriesOfInput({ entry, files = [] }: Input): Entry[] {
+  return [...files, entry]
 }
 
 function tellAsker({ inputs: [first], id, thread }: RunningTurn, type: 'reply_start' | 'reply_end'): void {

@@ -48,6 +48,15 @@ export function isLoopback(host = ''): boolean {
   return LOOPBACK_HOST.test(host)
 }
 
+export function tokenOf({ headers }: IncomingMessage): string {
+  return headers.authorization?.replace(/^Bearer /i, '') ?? ''
+}
+
+/** Where the device reached the service. */
+export function originOf({ headers, socket }: IncomingMessage): string {
+  return `${'encrypted' in socket ? 'https' : 'http'}://${headers.host}`
+}
+
 /** Path and query of a request; the origin of the result means nothing. */
 export function addressOf({ url = '/' }: IncomingMessage): URL {
   return new URL(`http://service/${url.replace(/^\//, '')}`)

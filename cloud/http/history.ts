@@ -1,5 +1,6 @@
 /** A thread's stored history on request: pages of it, a search through it, and deleting one entry. */
 
+import { seenFrom } from '../files'
 import { deleteEntry } from '../history'
 import type { Fields } from '../service'
 import { type Account, type Entry, entriesOf, epochOf, threadNamed } from '../store'
@@ -28,13 +29,14 @@ interface Reading {
 }
 
 function reading(read: (reading: Reading) => Fields) {
-  return signedIn((account, { query }) => {
+  return signedIn((account, { query, origin }) => {
     if (POSITIONS.some((key) => !/^\d+$/.test(query.get(key) ?? '0'))) return fail(400, 'bad_cursor')
     const thread = threadNamed(query.get('brain'))
     const asked = Math.trunc(Number(query.get('limit')))
     const limit = asked > 0 ? Math.min(asked, PAGE_MAX) : PAGE_USUAL
     const resetEpoch = epochOf(account, thread)
-    return ok({ result: read({ entries: entriesOf(account, thread), resetEpoch, limit, query }) })
+    const entries = entriesOf(account, thread).map((entry) => seenFrom(origin, entry))
+    return ok({ result: read({ entries, resetEpoch, limit, query }) })
   })
 }
 

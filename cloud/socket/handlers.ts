@@ -4,6 +4,7 @@ import { asList, asText } from '@/util/read'
 import { table } from '@/util/table'
 import { FRAME } from '@/wire/frames'
 import type { UpName } from '@/wire/types'
+import { takeFiles } from '../attachments'
 import { dashboardOf } from '../dashboard'
 import { sendRecentHistory, startNewConversation } from '../history'
 import { changeQueue } from '../queue'
@@ -25,6 +26,7 @@ const HANDLERS = table<Handler>({
   [FRAME.RECONCILE_STATE]: reconcile,
 
   [FRAME.TEXT]: takeLine,
+  [FRAME.USER_FILE]: takeFiles,
   [FRAME.BARGE_IN]: bargeIn,
   [FRAME.QUEUE_RECALL]: (line, frame) => changeQueue(line, 'recall', frame),
   [FRAME.QUEUE_EDIT]: (line, frame) => changeQueue(line, 'edit', frame),

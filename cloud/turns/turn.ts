@@ -1,11 +1,13 @@
 /** What a script can do in its turn: think, use tools, wait, and speak. Once the turn is stopped, none of it shows. */
 
+import { mediaKindOf } from '@/util/upload-rules'
 import { agentToolEvent, taskLog } from '@/wire/builders'
 import { FRAME } from '@/wire/frames'
 import type { AgentRow, ToolInput } from '@/wire/types'
 import { setActivity } from '../computers'
+import { type FileDraft, storeFile } from '../files'
 import { announce, showLive } from '../socket/line'
-import { type Account, ASSISTANT, addEntry, agentOfThread, type EntryDraft } from '../store'
+import { type Account, ASSISTANT, addEntry, agentOfThread, type Entry, type EntryDraft } from '../store'
 import type { RunningTurn } from '../turns'
 
 export interface Turn {
@@ -14,16 +16,20 @@ export interface Turn {
   agent?: AgentRow
   /** The line that is being answered, as last edited. */
   text: string
+  /** The files that came with it. */
+  files: Entry[]
   /** Does not return when the turn is stopped meanwhile, and so ends the script. */
   pause(ms: number): Promise<void>
   /** One line of the cloud assistant's thinking. */
   think(text: string): void
   /** What the header says is going on. */
-  doing(text: string): void
+  doing(text: string, act?: 'reading'): void
   /** One step of an agent. */
   use(tool: Tool): void
   /** One bubble, stored with exactly these words and with the steps taken since the last. */
   say(text: string, more?: EntryDraft): void
+  /** One bubble with a picture, a video or any other file. */
+  sendFile(file: FileDraft): void
   /** The lines that were handed in while the turn ran, once all of them are read. */
   linesMeanwhile(): Promise<string[]>
 }
@@ -50,8 +56,8 @@ export function createTurn(running: RunningTurn, text: string): Turn {
     announce(account, taskLog({ agentId: ASSISTANT, seq: ++seq, kind: 'thinking', text, at: clock.now(), turn: id }))
   }
 
-  function doing(text: string): void {
-    announce(account, { type: FRAME.DOING, text, brain, replyTo })
+  function doing(text: string, act?: 'reading'): void {
+    announce(account, { type: FRAME.DOING, text, brain, replyTo, act })
   }
 
   function use({ name, label, input }: Tool): void {
@@ -72,6 +78,12 @@ export function createTurn(running: RunningTurn, text: string): Turn {
     running.replies.push(addEntry(account, brain, { text, ...(steps.length > 0 && { work: { steps } }), ...more }))
   }
 
+  function sendFile(file: FileDraft): void {
+    const { url, name, mime } = storeFile(account, 'relay-files', file)
+    announce(account, { type: FRAME.FILE, url, name, mime, brain, replyTo })
+    running.replies.push(addEntry(account, brain, { kind: mediaKindOf(mime), url, name, mime }))
+  }
+
   async function linesMeanwhile(): Promise<string[]> {
     while (running.unread.length > 0) await pause(LOOK_AGAIN_MS)
     return inputs.slice(1).map(({ entry }) => entry.text ?? '')
@@ -87,11 +99,13 @@ export function createTurn(running: RunningTurn, text: string): Turn {
     account,
     agent,
     text,
+    files: inputs[0]?.files ?? [],
     pause,
     linesMeanwhile,
     think: whileRunning(think),
     doing: whileRunning(doing),
     use: whileRunning(use),
     say: whileRunning(say),
+    sendFile: whileRunning(sendFile),
   }
 }
