@@ -4,6 +4,7 @@ import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { defineConfig } from 'vite'
+import { backstage } from './tools/backstage.ts'
 import { classicScripts } from './tools/classic-scripts.ts'
 import { devCloud } from './tools/dev-cloud.ts'
 import { frameNames } from './tools/frame-names.ts'
@@ -35,6 +36,7 @@ export default defineConfig({
     classicScripts(src, ['auth']),
     vendorFiles(),
     retryImports(),
+    backstage(),
     devCloud(),
   ],
   server: { host: '127.0.0.1', port: Number(process.env.PORT ?? 3000) },

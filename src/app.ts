@@ -1,15 +1,18 @@
 /**
  * The composition root: the start-up, as a list. Every block is a leaf that does nothing until it is wired here.
  *
+ * What the first screen can do without comes right after it, and wires itself then: see `root/blocks`.
+ *
  * The road of a frame: `net/ws` reads it off the line, `root/dispatch` finds its handler, a block under `app/`
  * changes its state, and `ui/` draws the result.
  */
 
+import './root/blocks'
 import { boot, markStarting } from './root/boot'
 import { wireConsent } from './root/consent'
 import { wireDebugHooks } from './root/debug-hooks'
+import { wireDispatch } from './root/dispatch'
 import { wirePageLife } from './root/page-life'
-import { wireRooms } from './root/rooms'
 import { wireWelcome } from './root/welcome'
 import { wireAccount } from './root/wiring/account'
 import { wireHeader } from './root/wiring/header'
@@ -42,6 +45,6 @@ wirePageLife() // hiding, waking, the on-screen keyboard
 wireConsent() // the data-consent screen
 wireWelcome() // an empty conversation, and the composer's mode
 wireDebugHooks() // handles for the developer's console
-wireRooms() // what the first screen does not show is fetched after it
+wireDispatch() // a handler for each frame
 
 void boot()

@@ -1,5 +1,6 @@
 /** Two people, one device: switching between them, and every road on which one could meet what the other left. */
 
+import { PERSON_KEYS } from '@/net/storage-keys'
 import { gateSays, openSettings, PASSWORD, signedInAs, signIn, signOut, submitGate, tracesOf } from './support/account'
 import { type Cloud, type Device, expect, test } from './support/journey'
 
@@ -74,7 +75,16 @@ test.for(['online', 'offline'])('after a sign-out while %s nothing is left', asy
   await expectOnlyBob(phone, cloud, secrets)
 })
 
-test('a step of the wipe that fails does not stop the others', async ({ phone, cloud }) => {
+test("every key that is the person's goes, whoever stored it", async ({ phone }) => {
+  await openSettings(phone)
+  const keys = PERSON_KEYS.map(([key]) => key).filter((key) => key !== 'ew_acct')
+  await phone.page.evaluate((keys) => keys.map((key) => localStorage.setItem(key, '"secret note"')), keys)
+  await signOut(phone)
+  expect(await tracesOf(phone, ['secret note'])).toEqual([])
+})
+
+test('a step of the wipe that fails does not stop the others', async ({ phone, cloud, expectedErrors }) => {
+  expectedErrors.push(/wipe: consent/)
   const secrets = await liveAsAnn(phone, cloud)
   await phone.page.evaluate(() => document.getElementById('consentHint')?.remove())
   await signOut(phone)

@@ -21,9 +21,9 @@ export {
   takePendingConsentAction,
 } from './account/consent'
 export { blockIfNotLoggedIn, enforceLoginGate, openLoginGate, openVerifyGate } from './account/login-gate'
-export { enforceDataOwner, releaseLocalData, sessionMovedOn } from './account/owner'
+export { enforceDataOwner, sessionMovedOn } from './account/owner'
 export { dropToken, leaving } from './account/remembered'
-export { blankToken, disarmLogout, onLogoutClick } from './account/session'
+export { blankToken, onLogoutClick } from './account/session'
 export { captureHashToken, enforceRememberOnBoot, restoreAcctHint, settleLoginGate } from './account/start'
 export { ACCT, beginTransition, isLoggedIn, loginStands, onAccountChange, setAccount } from './account/state'
 

@@ -9,6 +9,7 @@ import { AGENT_NAME_MAX, sanAgentName } from '@/util/agent-label'
 import { agentIdOf, agentThread } from '@/util/brain-id'
 import { type AgentStatus, reconcileSnapshotRow, sameStatus, saysSomething, statusFrom } from '@/util/busy-truth'
 import { clearTable, type Table, table } from '@/util/table'
+import { onWipe } from '@/util/wipe'
 import { FRAME } from '@/wire/frames'
 import type { AgentRow, Down, FrameHandlers, ThreadId } from '@/wire/types'
 import { blockIfNotLoggedIn, wsSendForCurrentIdentity } from './account'
@@ -114,9 +115,10 @@ export function reconcileAgentNameOverrides(rows: AgentRow[]): void {
   }
 }
 
-export function forgetSentRenames(): void {
+function forgetSentRenames(): void {
   clearTable(sentRenames)
 }
+onWipe('caches by thread and agent', forgetSentRenames)
 
 function applyAgentStatus(frame: Down<'agent_status'>): void {
   const { agentId } = frame

@@ -1,8 +1,9 @@
 /** Each thread's settings as the cloud last sent them. They may come long before the thread is opened, so they are kept. */
 
 import { agentThread, uKey } from '@/util/brain-id'
+import { personTable } from '@/util/person-table'
 import { asText, recordsIn } from '@/util/read'
-import { type Table, table } from '@/util/table'
+import type { Table } from '@/util/table'
 import { FRAME } from '@/wire/frames'
 import type { Down, FrameHandlers, SlashItem } from '@/wire/types'
 import { activeBrain } from './thread'
@@ -28,7 +29,7 @@ export interface BrainSettingsDeps {
 
 export const MODEL_ID_MAX_CHARS = 80
 
-export const brainSettingsCache = table<Settings>()
+export const brainSettingsCache = personTable<Settings>()
 let deps: BrainSettingsDeps
 
 export function initBrainSettings(record: BrainSettingsDeps): void {

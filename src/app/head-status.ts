@@ -8,6 +8,7 @@ import { isAgentThread, isMasterId, sameThread } from '@/util/brain-id'
 import { agentRowOf } from '@/util/brain-name'
 import { fmtElapsed } from '@/util/format'
 import type { ReplyBooks } from '@/util/reply-books'
+import { onWipe } from '@/util/wipe'
 import type { ThreadId } from '@/wire/types'
 import { activeBrain } from './thread'
 
@@ -127,3 +128,5 @@ function stopTicker(): void {
   clearInterval(ticker)
   ticker = 0
 }
+
+onWipe('header', () => setStatus(''))

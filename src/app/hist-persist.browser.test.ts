@@ -5,7 +5,7 @@ import { attachLifecycle, createHistPersist, PERSIST_GAP_MS, PERSIST_RETRY_MS } 
 function setUp() {
   let list: number[] = []
   const storage = { get: local.get, set: vi.fn(local.set) }
-  const persister = createHistPersist({ key: 'list', get: () => list, storage })
+  const persister = createHistPersist({ key: 'tamsel_hist', get: () => list, storage })
   onTestFinished(attachLifecycle(persister))
   function save(...next: number[]): void {
     list = next
@@ -33,9 +33,9 @@ test('a burst of changes is written when the page is idle and then once more, an
   vi.advanceTimersByTime(0)
   for (let n = 2; n <= 10; n++) save(n)
   vi.advanceTimersByTime(PERSIST_GAP_MS - 1)
-  expect(local.get('list')).toBe('[1]')
+  expect(local.get('tamsel_hist')).toBe('[1]')
   vi.advanceTimersByTime(2)
-  expect(local.get('list')).toBe('[10]')
+  expect(local.get('tamsel_hist')).toBe('[10]')
   save(10)
   vi.runAllTimers()
   expect(set).toHaveBeenCalledTimes(2)
@@ -50,7 +50,7 @@ test.each<[string, () => unknown, () => unknown]>([
   before()
   save(1)
   after()
-  expect(local.get('list')).toBe('[1]')
+  expect(local.get('tamsel_hist')).toBe('[1]')
 })
 
 test('a save that still waits when the list is wiped writes nothing', () => {
@@ -73,22 +73,22 @@ test('after a refused write the next waits long, unless the page goes away', () 
   vi.advanceTimersByTime(2)
   expect(set).toHaveBeenCalledTimes(2)
   window.dispatchEvent(new Event('pagehide'))
-  expect(local.get('list')).toBe('[2]')
+  expect(local.get('tamsel_hist')).toBe('[2]')
 })
 
 test('a key that was wiped comes back only with content', () => {
   const { save } = setUp()
   save(1)
   vi.runAllTimers()
-  local.remove('list')
+  local.remove('tamsel_hist')
   save()
   vi.runAllTimers()
-  expect(local.get('list')).toBeNull()
+  expect(local.get('tamsel_hist')).toBeNull()
   // The second time it is the very text that was written last: the same person, back again.
   for (let round = 0; round < 2; round++) {
-    local.remove('list')
+    local.remove('tamsel_hist')
     save(1)
     vi.runAllTimers()
-    expect(local.get('list')).toBe('[1]')
+    expect(local.get('tamsel_hist')).toBe('[1]')
   }
 })

@@ -4,12 +4,13 @@
  */
 
 import { local, type Store } from '@/net/storage'
+import type { StorageKey } from '@/net/storage-keys'
 import { whenIdle } from '@/ui/frame'
 import { attempt } from '@/util/attempt'
 import { after } from '@/util/wait'
 
 interface PersistOptions {
-  key: string
+  key: StorageKey
   /** Read at the moment of writing, so that a late write takes the newest. */
   get(): unknown
   storage?: Pick<Store, 'get' | 'set'>

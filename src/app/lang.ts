@@ -9,6 +9,7 @@ import { local } from '@/net/storage'
 import { renderLangSlot } from '@/ui/lang-slot'
 import { toast } from '@/ui/notify'
 import { watchIdentity } from '@/util/identity'
+import { onWipe } from '@/util/wipe'
 import { FRAME } from '@/wire/frames'
 import { wsSendForCurrentIdentity } from './account'
 import { onLangChange, runLangChange } from './on-lang'
@@ -82,6 +83,7 @@ export function resetLangForIdentity(): void {
   langPickerOpen = speechPickerOpen = false
   renderMasterBrain()
 }
+onWipe('own-key fields and language list', resetLangForIdentity)
 
 function toggleLangPicker(): void {
   langPickerOpen = !langPickerOpen

@@ -4,6 +4,7 @@ import { type BackendConfig, backendLabel, getBackend, saveBackend } from '@/net
 import { forceReconnect, getReadyState } from '@/net/ws'
 import { withRoom } from '@/ui/lazy'
 import { watchIdentity } from '@/util/identity'
+import { onWipe } from '@/util/wipe'
 import { activeBrain } from './thread'
 
 interface OnboardDeps {
@@ -51,6 +52,7 @@ export function showOnboarding(): void {
 export function closeOnboarding(): void {
   closeSheet()
 }
+onWipe('sheets', closeOnboarding)
 
 /** Switches between the service's models and an own key. False when nothing was saved; then no key may be sent. */
 export async function chooseBackend(choice: BackendConfig): Promise<boolean> {
@@ -80,3 +82,5 @@ function withSessionToken(choice: BackendConfig): BackendConfig {
   const bothInCloud = [current, choice].every((config) => config?.mode === 'cloud' || config?.mode === 'byo')
   return bothInCloud && !choice.token ? { ...choice, token: current?.token } : choice
 }
+
+onWipe('header', updateRelayUi)

@@ -4,6 +4,7 @@ import { t } from '@/i18n'
 import { holdDialog } from '@/ui/dialog'
 import { h } from '@/ui/dom'
 import { shellPlugin } from '@/util/native-shell'
+import { onWipe } from '@/util/wipe'
 
 interface NativeChat {
   sync(): void
@@ -50,6 +51,7 @@ export function closePrivacyDoc(): void {
   releaseDialog?.()
   nativeChat?.sync()
 }
+onWipe('viewers', closePrivacyDoc)
 
 function adoptDocument(frame: HTMLIFrameElement): void {
   const doc = frame.contentDocument

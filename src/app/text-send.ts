@@ -12,6 +12,7 @@ import {
 import { peekQuote } from '@/ui/hist-tools'
 import { attemptAsync } from '@/util/attempt'
 import { watchIdentity } from '@/util/identity'
+import { onWipe } from '@/util/wipe'
 import { FRAME } from '@/wire/frames'
 import type { FrameHandlers } from '@/wire/types'
 import { blockIfNoConsent, blockIfNotLoggedIn } from './account'
@@ -78,6 +79,7 @@ export function resetForIdentity(): void {
   resetComposer()
   outboxClear()
 }
+onWipe('typed sends and outbox', resetForIdentity)
 
 /** `afterConsent` runs once the user has agreed. */
 function isGated(afterConsent?: () => void): boolean {

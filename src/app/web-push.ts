@@ -5,8 +5,9 @@
 
 import { local } from '@/net/storage'
 import { wsSend, wsSendConfirmed } from '@/net/ws'
-import { attemptAsync } from '@/util/attempt'
+import { mayFail } from '@/util/attempt'
 import { within } from '@/util/wait'
+import { onWipe } from '@/util/wipe'
 import { FRAME } from '@/wire/frames'
 import type { Dashboard } from '@/wire/types'
 import { loginStands } from './account'
@@ -46,6 +47,7 @@ export function askNotifyOnce({ vapidPublicKey: key }: Partial<Dashboard>): void
 export function resetPushForIdentity(): void {
   resubscribed = false
 }
+onWipe('quota, depth, own key and push', resetPushForIdentity)
 
 /**
  * Everything that orders things happens before the first wait, so a caller that does not wait is just as safe.
@@ -73,7 +75,7 @@ async function unsubscribeBrowser(): Promise<void> {
   // Not `ready`, which waits for ever where no worker was installed.
   const registration = await navigator.serviceWorker?.getRegistration()
   if (!registration) return
-  await attemptAsync('push', async () => {
+  await mayFail('push', async () => {
     const alsoScheduled = { tag: '', includeTriggered: true }
     for (const shown of (await registration.getNotifications?.(alsoScheduled)) ?? []) shown.close()
   })
@@ -81,7 +83,7 @@ async function unsubscribeBrowser(): Promise<void> {
 }
 
 function settleLogoutControl(step: () => unknown): Promise<unknown> {
-  return within(LOGOUT_STEP_MS, attemptAsync('push', step), null)
+  return within(LOGOUT_STEP_MS, mayFail('push', step), null)
 }
 
 /** The shells have no web notifications. */
@@ -91,7 +93,7 @@ function permission(): NotificationPermission | undefined {
 
 function withSubscriber(use: (room: typeof import('./web-push/subscribe')) => Promise<unknown>): void {
   const { generation } = ledger
-  void attemptAsync('push', async () => {
+  void mayFail('push', async () => {
     const room = await import('./web-push/subscribe')
     if (generation === ledger.generation) await use(room)
   })

@@ -6,6 +6,7 @@
 import { t } from '@/i18n'
 import { asText, isRecord } from '@/util/read'
 import { tokenIdentity } from '@/util/token-identity'
+import { onWipe } from '@/util/wipe'
 import { requestJson } from './request'
 import { local } from './storage'
 import { buildHttp, buildWs, cloudHost, cloudScheme } from './url'
@@ -90,9 +91,10 @@ export function dropBackendToken(): void {
 }
 
 /** A provider key that was never handed over is its owner's secret, not the device's. */
-export function dropStoredKey(): void {
+function dropStoredKey(): void {
   if (backend?.key) saveBackend({ ...backend, key: undefined })
 }
+onWipe('quota, depth, own key and push', dropStoredKey)
 
 /** What stands before the path of every request. */
 export function apiBase(): string {

@@ -6,6 +6,7 @@
 
 import { t } from '@/i18n'
 import { inNativeShell } from '@/util/native-shell'
+import { onWipe } from '@/util/wipe'
 import { apiBase } from './backend'
 import type { MediaResult } from './media-fetch'
 
@@ -56,6 +57,7 @@ export function clearMediaSrcCache(): void {
   memo.forEach(releaseDocUrl)
   memo.clear()
 }
+onWipe('media cache', clearMediaSrcCache)
 
 export function sameOriginAsApi(url: string): boolean {
   try {

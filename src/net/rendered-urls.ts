@@ -1,6 +1,7 @@
 /** The addresses of the pictures and videos that really loaded on this page. */
 
 import { attempt } from '@/util/attempt'
+import { onWipe } from '@/util/wipe'
 
 const rendered = new Set<string>()
 const listeners = new Set<(url: string) => void>()
@@ -21,9 +22,10 @@ export function noteRendered(url: string): boolean {
   return true
 }
 
-export function forgetRenderedUrls(): void {
+function forgetRenderedUrls(): void {
   rendered.clear()
 }
+onWipe('media cache', forgetRenderedUrls)
 
 /** Calling it again changes nothing. */
 export function installRenderedWatch(): void {

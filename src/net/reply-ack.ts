@@ -1,6 +1,7 @@
 /** Tells the cloud which replies have reached the user, again and again until its history marks them delivered. */
 
 import { entriesIn, type HistEntry } from '@/util/hist-entry'
+import { onWipe } from '@/util/wipe'
 import { shouldAckEntry } from '@/viewcore/rendered-ack'
 import { installRenderedWatch, onRendered, renderedUrls } from './rendered-urls'
 import { wsSendConfirmed } from './ws'
@@ -33,6 +34,7 @@ export function resetPendingReplyAcks(): void {
   inFlight = new Set()
   lastBatch = []
 }
+onWipe('reply acknowledgements', resetPendingReplyAcks)
 
 function ackLastBatch(): void {
   void ackRenderedReplies(lastBatch)

@@ -1,15 +1,15 @@
 /** Key-value storage that never throws: it may be full, forbidden, or hold anything at all. */
 
 import { parseJson } from '@/util/read'
+import type { StorageKey } from './storage-keys'
 
 export interface Store {
-  get(key: string): string | null
+  get(key: StorageKey): string | null
   /** False when the write was refused. */
-  set(key: string, value: string): boolean
-  getJson(key: string): unknown
-  setJson(key: string, value: unknown): boolean
-  remove(key: string): void
-  keys(): string[]
+  set(key: StorageKey, value: string): boolean
+  getJson(key: StorageKey): unknown
+  setJson(key: StorageKey, value: unknown): boolean
+  remove(key: StorageKey): void
 }
 
 /** False while what is stored belongs to somebody who signed in from another tab. */
@@ -37,8 +37,8 @@ function createStore(storage: () => Storage, mayWrite = () => true): Store {
       return refused
     }
   }
-  const get = (key: string) => guarded((it) => it.getItem(key), null)
-  const set = (key: string, value: string) =>
+  const get = (key: StorageKey) => guarded((it) => it.getItem(key), null)
+  const set = (key: StorageKey, value: string) =>
     mayWrite() &&
     guarded((it) => {
       it.setItem(key, value)
@@ -53,6 +53,5 @@ function createStore(storage: () => Storage, mayWrite = () => true): Store {
     remove(key) {
       if (mayWrite()) guarded((it) => it.removeItem(key), undefined)
     },
-    keys: () => guarded<string[]>(Object.keys, []),
   }
 }

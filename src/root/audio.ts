@@ -5,6 +5,7 @@ import { setError } from '@/ui/notify'
 import { isAudioInterruption } from '@/util/audio-interruption'
 import { createPlayer } from '@/util/player-queue'
 import { messageOf } from '@/util/read'
+import { onWipe } from '@/util/wipe'
 import { NVC, releaseMic, stopVoice } from './stand-ins'
 
 export const player = createPlayer()
@@ -27,3 +28,5 @@ export function onAudioInterruption(rejection: PromiseRejectionEvent): void {
   stopPlayback('voice_stop')
   setError(t('err.mic_interrupted'))
 }
+
+onWipe('playback', () => stopPlayback('identity_reset', true))

@@ -12,14 +12,19 @@ import { applyBackendMode } from '@/app/onboard'
 import { restoreHist } from '@/app/thread'
 import { APPVER } from '@/app-version'
 import { getBackend, saveBackend } from '@/net/backend'
+import { reportClientError } from '@/net/client-error'
 import { local } from '@/net/storage'
+import { onGuardedFailure } from '@/util/attempt'
+import { messageOf } from '@/util/read'
 import { openConnection } from './connection'
+import { fetchLateBlocks } from './late'
 import { openDeferredThread } from './open-thread'
 import { NCI } from './stand-ins'
 
 /** A page that stops on the way keeps this mark in its corner. */
 export function markStarting(): void {
   showVersion('…')
+  onGuardedFailure((tag, error) => reportClientError('guarded', { message: `[${tag}] ${messageOf(error)}` }))
 }
 
 export async function boot(): Promise<void> {
@@ -45,6 +50,8 @@ export async function boot(): Promise<void> {
 
   NCI.install()
   showVersion('✓')
+  // Once the first screen is painted. A hidden page paints nothing: there the first frame for a block fetches it.
+  requestAnimationFrame(() => setTimeout(fetchLateBlocks))
 }
 
 function showVersion(mark: string): void {

@@ -25,6 +25,7 @@ import { clearTable } from '@/util/table'
 import type { Down } from '@/wire/types'
 import { onMsg } from './dispatch'
 import { clearReauthIdentityBoundary } from './identity'
+import { inTurn } from './in-turn'
 import { NVC } from './stand-ins'
 import { agentStatusMap, benchTerminal, replyBooks, root } from './state'
 import { MF } from './wiring/transcript'
@@ -35,7 +36,10 @@ const CLOSE_SERVICE_RESTART = 1012
 
 export async function openConnection(): Promise<void> {
   setOnMessage(onMsg)
-  onStateChange(applyConnState)
+  // A blip ends the turns that began before it, so it waits with their frames. A refused token waits for nothing.
+  onStateChange((state, detail) =>
+    state === 'reauth' ? applyConnState(state) : inTurn(() => applyConnState(state, detail)),
+  )
   setActiveGetter(() => root.active)
   setSendFail(() => setError(t('err.not_connected_send'), SEND_FAIL_MS))
   root.active = true

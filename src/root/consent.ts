@@ -7,6 +7,7 @@ import { holdDialog } from '@/ui/dialog'
 import { byId } from '@/ui/dom'
 import { goToList } from '@/ui/tabnav'
 import { attempt } from '@/util/attempt'
+import { onWipe } from '@/util/wipe'
 
 /** "Not now" was pressed on this page. A soft refusal: nothing is stored, and the next send asks again. */
 let declined = false
@@ -41,12 +42,13 @@ export function enforceConsentGate(): void {
 }
 
 /** Consent belongs to the person: the next one on this device gives it again. */
-export function resetConsent(): void {
+function resetConsent(): void {
   takePendingConsentAction()
   declined = false
   clearAiConsent()
   hideConsent()
 }
+onWipe('consent', resetConsent)
 
 function acceptConsent(): void {
   const heldBack = takePendingConsentAction()

@@ -1,13 +1,13 @@
 /** What becomes of a `dashboard`, the snapshot of the account that comes every three seconds. */
 
 import { agentLiveChanged, reconcileAgentNameOverrides, reconcileDashRow } from '@/app/agents'
-import { noteSpeechPin, renderMasterBrain } from '@/app/lang'
-import { onDash } from '@/app/on-dash'
-import { onLangChange } from '@/app/on-lang'
+import { noteSpeechPin, renderMasterBrain, sendUnsentLang } from '@/app/lang'
 import { updateRelayUi } from '@/app/onboard'
 import { activeBrain, clearBrainData, RESET_EPOCH_KEY, resetEpochByBrain, switchToBrain } from '@/app/thread'
 import { askNotifyOnce, resubscribePushOnce } from '@/app/web-push'
+import { getCurLang, setCurLang } from '@/i18n'
 import { local } from '@/net/storage'
+import { syncMeTab } from '@/ui/metab'
 import { syncSendMode } from '@/ui/reply-stop'
 import { agentRowsOf } from '@/util/agent-normalize'
 import { attempt } from '@/util/attempt'
@@ -20,34 +20,46 @@ import { renderLocalAgent } from './dashboard/pairing'
 import { checkPendingLocalBrain, topBarBrainKey } from './delegation'
 import { updateBrainName } from './header'
 import { reopenLastThread } from './open-thread'
+import { fetchRoomsAhead } from './rooms'
 import { renderQuota, slashRefresh } from './stand-ins'
 import { quotaByBrain, root, usageByBrain } from './state'
 
 /** `rows` are the agents that this very dashboard lists. */
-type Consumer = (dash: Dashboard, rows: AgentRow[]) => void
+type Step = (dash: Dashboard, rows: AgentRow[]) => void
 
-/** The order is behaviour: each may read what an earlier one stored. */
-const CONSUMERS: Consumer[] = [
-  takeSnapshot,
-  resubscribePushOnce,
-  takeUpWhatWaited,
-  (_, rows) => reconcileAgentNameOverrides(rows),
-  followSpeechLang,
-  takeRoster,
-  fillAgentCaches,
-  updateRelayUi,
-  showAccountFigures,
-  reconcileBusy,
-  syncSendMode,
-]
+/** The twelve consumers and their steps. The order is behaviour: each may read what an earlier one stored. */
+const CONSUMERS: Record<string, Step[]> = {
+  snapshot: [takeSnapshot, slashRefresh, retryWhatWaitedForTheLine],
 
-/** Each consumer is guarded by itself, so that one that stumbles does not freeze those behind it. */
-export function wireDashboard(): void {
-  onDash((dash) => {
-    const rows = agentRowsOf(dash)
-    for (const consume of CONSUMERS) attempt('dashboard', () => consume(dash, rows))
-  })
-  onLangChange(() => renderLocalAgent(root.dash.localAgent))
+  'endpoints and switches': [],
+
+  push: [resubscribePushOnce],
+
+  'notification question and awaited agent': [askNotifyOnce, checkPendingLocalBrain],
+
+  names: [(_, rows) => reconcileAgentNameOverrides(rows)],
+
+  'speech language': [({ speechLang }) => noteSpeechPin(asText(speechLang))],
+
+  roster: [takeRoster, syncMeTab],
+
+  'caches by agent': [fillAgentCaches],
+
+  'thinking depth': [updateRelayUi],
+
+  'quota and open settings': [showAccountFigures],
+
+  busy: [reconcileBusy, syncSendMode],
+
+  'own key, model switch and login strip': [],
+}
+
+/** Each step is guarded by itself, so that one that stumbles does not freeze those behind it. */
+export function runDash(dash: Dashboard): void {
+  const rows = agentRowsOf(dash)
+  for (const [name, steps] of Object.entries(CONSUMERS)) {
+    for (const step of steps) attempt(`dashboard: ${name}`, () => step(dash, rows))
+  }
 }
 
 /** Clears a thread that was reset, once: true when the epoch was new. An older one never clears newer content. */
@@ -66,16 +78,14 @@ function takeSnapshot(dash: Dashboard): void {
   root.dash = dash
   root.dashReceived = true
   noteServerTs(asNumber(dash.ts))
-  slashRefresh()
 }
 
-function takeUpWhatWaited(dash: Dashboard): void {
-  askNotifyOnce(dash)
-  checkPendingLocalBrain()
-}
-
-function followSpeechLang({ speechLang }: Dashboard): void {
-  noteSpeechPin(asText(speechLang))
+/** A dashboard proves that the line carries, and that the cloud knows who we are. */
+function retryWhatWaitedForTheLine(): void {
+  sendUnsentLang()
+  // Asks again for texts that did not come, and does nothing once they have.
+  setCurLang(getCurLang())
+  fetchRoomsAhead()
 }
 
 function takeRoster(dash: Dashboard, rows: AgentRow[]): void {

@@ -9,19 +9,16 @@ import { noteVoiceAckFrame } from '@/app/voice-send'
 import { absUrl } from '@/net/backend'
 import { admitReplyFrame } from '@/ui/reply-stop'
 import { readFrame } from '@/util/read-frame'
-import type { Down, DownFrame, DownName, FrameHandlers } from '@/wire/types'
+import { FRAME } from '@/wire/frames'
+import type { Down, DownFrame, DownName } from '@/wire/types'
 import { frames as rootFrames } from './frames'
+import { addHandlers, FRAME_HANDLERS, inTurn } from './in-turn'
+import { awaitsBlock } from './late'
 
-/** Without a prototype, so that a frame of type "constructor" finds nothing. */
-const FRAME_HANDLERS: FrameHandlers = Object.assign(
-  Object.create(null),
-  rootFrames,
-  replyFrames,
-  threadFrames,
-  sendFrames,
-  agentFrames,
-  settingsFrames,
-)
+/** The first screen's handlers. A late block brings its own. */
+export function wireDispatch(): void {
+  addHandlers(rootFrames, replyFrames, threadFrames, sendFrames, agentFrames, settingsFrames)
+}
 
 /** `parsed` is the transport's own reading of the text, so that a large frame is parsed once. */
 export function onMsg({ data }: { data: unknown }, parsed?: DownFrame | null): void {
@@ -30,7 +27,13 @@ export function onMsg({ data }: { data: unknown }, parsed?: DownFrame | null): v
   // Any frame that names a sent line ends the wait for it, whether or not it has a handler.
   noteVoiceAckFrame(frame)
   makeAddressesAbsolute(frame)
-  handle(frame)
+  // The heartbeat waits for nobody.
+  if (frame.type === FRAME.PONG) handle(frame)
+  else
+    inTurn(
+      () => handle(frame),
+      () => awaitsBlock(frame.type),
+    )
 }
 
 function handle<Name extends DownName>(frame: Down<Name>): void {

@@ -11,6 +11,7 @@ import { dotted } from '@/util/agent-label'
 import { agentRowOf, akindOf, brainNameOf, threadTitle } from '@/util/brain-name'
 import { tierKey, tierOfEmpStrict } from '@/util/perm-tier'
 import { sameItems } from '@/util/signature'
+import { onWipe } from '@/util/wipe'
 import { modelOf } from './roster'
 
 /** What the header was last drawn from. */
@@ -55,3 +56,5 @@ function showText(el: HTMLElement, text: string): void {
   setText(el, text)
   el.toggleAttribute('hidden', !text)
 }
+
+onWipe('header', updateBrainName)

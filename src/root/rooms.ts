@@ -1,6 +1,5 @@
 /** The first screen loads only what it shows. Once it stands, the rest is fetched, so that it opens without a line too. */
 
-import { onDash } from '@/app/on-dash'
 import { connEpoch } from '@/app/voice-send'
 
 /** The start, and the lines that waited for the connection, have the network to themselves for this long. */
@@ -20,10 +19,8 @@ const ROOMS = [
 let fetchedOnEpoch = 0
 
 /** A dashboard proves that the line carries. What has come costs nothing to ask for again; what has not gets a new try. */
-export function wireRooms(): void {
-  onDash(() => {
-    if (fetchedOnEpoch === connEpoch) return
-    fetchedOnEpoch = connEpoch
-    setTimeout(() => void Promise.allSettled(ROOMS.map((load) => load())), PREFETCH_AFTER_MS)
-  })
+export function fetchRoomsAhead(): void {
+  if (fetchedOnEpoch === connEpoch) return
+  fetchedOnEpoch = connEpoch
+  setTimeout(() => void Promise.allSettled(ROOMS.map((load) => load())), PREFETCH_AFTER_MS)
 }

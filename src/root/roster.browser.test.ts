@@ -5,10 +5,11 @@ import { setActiveBrain } from '@/app/thread'
 import { wsSendConfirmed } from '@/net/ws'
 import { agentRowsOf } from '@/util/agent-normalize'
 import { initBrainName } from '@/util/brain-name'
+import { runWipeStep } from '@/util/wipe'
 import { fileAgentRow } from './dashboard/caches'
 import { bindNewLocalBrain, checkPendingLocalBrain, setAssistantBrain, topBarBrainKey } from './delegation'
 import { agentCtxOfBrain, agentUnavailNow, effortCapsNow, getAgentName, loginRowOf, modelSwitchApplies } from './roster'
-import { resetPersonState, root } from './state'
+import { root } from './state'
 
 vi.mock('@/net/ws', { spy: true })
 vi.mock('@/app/onboard', { spy: true })
@@ -32,7 +33,7 @@ function receive(agents: object[], fields: object = {}): void {
 beforeEach(() => {
   vi.useFakeTimers()
   send.mockClear()
-  resetPersonState()
+  runWipeStep('dashboard')
   setAccount({ email: 'a@uvra.test', verified: true })
   setActiveBrain('assistant')
   initBrainName({ getDash: () => root.dash, getDashAgents: () => root.dashAgents, getAgentName })

@@ -6,47 +6,48 @@
 import type { SlashCommands } from '@/app/brain-settings'
 import type { AgentStatus } from '@/util/busy-truth'
 import type { PermPending } from '@/util/perm-pending'
+import { personTable } from '@/util/person-table'
 import type { ReplyBooks } from '@/util/reply-books'
-import { table } from '@/util/table'
+import { onWipe } from '@/util/wipe'
 import type { AgentRow, Dashboard, Down } from '@/wire/types'
 
 /** All of it describes turns of the current connection, and goes when that connection does. */
 export const replyBooks: ReplyBooks = {
-  replyingByBrain: table(),
-  replyMeta: table(),
-  queuedByBrain: table(),
-  replyToByTurn: table(),
+  replyingByBrain: personTable(),
+  replyMeta: personTable(),
+  queuedByBrain: personTable(),
+  replyToByTurn: personTable(),
 }
 
 /** Thread → its last usage record. */
-export const usageByBrain = table<Partial<Down<'usage'>>>()
+export const usageByBrain = personTable<Partial<Down<'usage'>>>()
 
 /** Thread → its quota; null when the cloud said there is none, absent while it was not read. */
-export const quotaByBrain = table<AgentRow['quota'] | null>()
+export const quotaByBrain = personTable<AgentRow['quota'] | null>()
 
 /** Thread → the surfaces for which its agent has no true source, as it declared them. Read through `root/roster`. */
-export const unavailByBrain = table<unknown[]>()
+export const unavailByBrain = personTable<unknown[]>()
 
 /** Thread → the thinking depths that its engine offers, likewise. */
-export const effortByBrain = table<{ supported: unknown[]; default?: unknown }>()
+export const effortByBrain = personTable<{ supported: unknown[]; default?: unknown }>()
 
 /** Thread → the model that the user chose ("" for none), and the one that its connector uses otherwise. */
-export const modelSelByBrain = table<string>()
-export const modelDefByBrain = table<string>()
+export const modelSelByBrain = personTable<string>()
+export const modelDefByBrain = personTable<string>()
 
-export const slashByBrain = table<SlashCommands>()
+export const slashByBrain = personTable<SlashCommands>()
 
 /** Agent id → what it is doing; an agent without an entry is idle. Goes with the connection. */
-export const agentStatusMap = table<AgentStatus>()
+export const agentStatusMap = personTable<AgentStatus>()
 
 /** Agent thread → when its last task ended, until the next one begins. Goes with the connection. */
-export const benchTerminal = table<{ at: number }>()
+export const benchTerminal = personTable<{ at: number }>()
 
 /** Agent id → the name that was sent for it and that no dashboard has shown yet. */
-export const agentNameOverrides = table<string>()
+export const agentNameOverrides = personTable<string>()
 
 /** Permission changes that wait for their answer, by computer. */
-export const permPending: PermPending = table()
+export const permPending: PermPending = personTable()
 
 /** Values that belong to whoever is signed in. The identity wipe sets them back. */
 interface PersonState {
@@ -67,9 +68,7 @@ interface PageState {
 
 export const root: PageState & PersonState = { active: false, ...newPersonState() }
 
-export function resetPersonState(): void {
-  Object.assign(root, newPersonState())
-}
+onWipe('dashboard', () => Object.assign(root, newPersonState()))
 
 function newPersonState(): PersonState {
   return { dash: {}, dashReceived: false, dashAgents: [], pendingLocalBrain: null }

@@ -1,6 +1,7 @@
 /** The sign-in gate as a dialog: open or closed, which of its views shows, and its message line. */
 
 import { attempt } from '@/util/attempt'
+import { onWipe } from '@/util/wipe'
 import { holdDialog } from './dialog'
 import { byId, eraseField } from './dom'
 
@@ -52,11 +53,12 @@ export function emptyAuthFields(): void {
 }
 
 /** Leaves nothing that one person typed or was told, and no key locked by their request. */
-export function resetAuthGate(): void {
+function resetAuthGate(): void {
   emptyAuthFields()
   for (const key of byId('authgate').querySelectorAll<HTMLButtonElement>('.authbtn')) key.disabled = false
   authMsg('')
 }
+onWipe('sign-in gate and account', resetAuthGate)
 
 function show(view: AuthView | null): void {
   authView = view

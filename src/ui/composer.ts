@@ -1,5 +1,6 @@
 /** The text field of the composer: it grows with its text, sends on Enter, and never loses what was typed into it. */
 
+import { onWipe } from '@/util/wipe'
 import { eraseField, isEnter } from './dom'
 
 export interface ComposerDeps {
@@ -74,6 +75,7 @@ export function resetComposer(): void {
   eraseField(field)
   setComposerText('')
 }
+onWipe('unsent text', resetComposer)
 
 function onOwnLines(...texts: string[]): string {
   return texts.filter((text) => text.trim()).join('\n')

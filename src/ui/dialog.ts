@@ -5,6 +5,7 @@ import { isComposing } from './dom'
 interface Held {
   el: HTMLElement
   onEscape?: () => void
+  covers: boolean
 }
 
 const FOCUSABLE = 'a[href], button, input, select, textarea, iframe, summary, [tabindex]'
@@ -14,11 +15,13 @@ const held: Held[] = []
 /**
  * Makes `el`, which is on screen, the dialog in front; focus goes to its `data-autofocus` element or to itself.
  * Without `onEscape` the dialog must be answered. Returns the operation that lets go again.
+ * A menu that stands beside something, and leaves the page as it is, says that it `covers` nothing.
  */
-export function holdDialog(el: HTMLElement, onEscape?: () => void): () => void {
+export function holdDialog(el: HTMLElement, onEscape?: () => void, covers = true): () => void {
   const opener = document.activeElement
-  const dialog = { el, onEscape }
+  const dialog = { el, onEscape, covers }
   held.push(dialog)
+  markPage()
   document.addEventListener('keydown', onKey)
   el.tabIndex = -1
   const first = el.querySelector<HTMLElement>('[data-autofocus]') ?? el
@@ -28,9 +31,19 @@ export function holdDialog(el: HTMLElement, onEscape?: () => void): () => void {
     const at = held.indexOf(dialog)
     if (at < 0) return
     held.splice(at, 1)
+    markPage()
     const wasInFront = at === held.length
     if (wasInFront && opener instanceof HTMLElement) opener.focus({ preventScroll: true })
   }
+}
+
+/** Whether something lies over the page. Styles and observers learn the same from the body's `data-overlay`. */
+export function overlayOpen(): boolean {
+  return held.some(({ covers }) => covers)
+}
+
+function markPage(): void {
+  document.body.toggleAttribute('data-overlay', overlayOpen())
 }
 
 function onKey(event: KeyboardEvent): void {

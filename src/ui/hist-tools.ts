@@ -3,6 +3,7 @@
 import { t } from '@/i18n'
 import type { HistEntry } from '@/util/hist-entry'
 import { watchIdentity } from '@/util/identity'
+import { onWipe } from '@/util/wipe'
 import { seqOf } from '@/viewcore/chat-list'
 import { uiConfirm } from './confirm'
 import { type HistToolsDeps, setTools, tools } from './hist-tools/deps'
@@ -46,12 +47,13 @@ export function initHistTools(deps: HistToolsDeps): void {
 }
 
 /** Nothing of one person's messages stays open for the next. */
-export function resetHistTools(): void {
+function resetHistTools(): void {
   clearQuote()
   closeMsgMenu()
   searchSheet?.close()
   searchSheet = undefined
 }
+onWipe('history sync, quote, search and menu', resetHistTools)
 
 function openSearch(click: Event): void {
   click.stopPropagation()

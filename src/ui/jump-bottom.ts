@@ -5,19 +5,15 @@ import { backToBottom, onScrollState, scrollState } from './bubble'
 import { h, setAttr, setText } from './dom'
 import { inNextFrame } from './frame'
 import { icon } from './icon'
-import { OVERLAY_OPEN } from './swipe-back'
 
 const COUNT_MAX = 99
 
 export function initJumpBottom(log: HTMLElement): void {
   const badge = h('span', { class: 'jb-n', hidden: true })
   const key = h('button', { type: 'button', id: 'jumpbtm', class: 'jumpbtm', onclick }, icon('arrow-down'), badge)
-  // Only while it shows: asking the body what it holds costs a walk through the whole page, after every new bubble.
-  const hideUnderOverlays = `body:has(${OVERLAY_OPEN}) .jumpbtm.show { visibility: hidden }`
   const drawSoon = () => inNextFrame(measure)
 
   log.after(key)
-  document.head.append(h('style', { id: 'jumpbtm-overlay' }, hideUnderOverlays))
   onScrollState(drawSoon)
   // The glide to the bottom passes without a report: the reader already counts as being there.
   log.addEventListener('scroll', () => key.matches('.show') && drawSoon(), { passive: true })

@@ -1,6 +1,6 @@
 /** Inside the phone shells a reply's link opens over the app, in the system's browser view, instead of leaving it. */
 
-import { attemptAsync } from '@/util/attempt'
+import { mayFail } from '@/util/attempt'
 import { hasShellPlugin, shellPlugin } from '@/util/native-shell'
 import { closestTo } from './dom'
 import { safeHttpUrl } from './mdrender'
@@ -16,5 +16,5 @@ function openInApp(click: Event): void {
   if (!browser?.open) return
   click.preventDefault()
   click.stopPropagation()
-  void attemptAsync('link-open', () => browser.open?.({ url }))
+  void mayFail('link-open', () => browser.open?.({ url }))
 }

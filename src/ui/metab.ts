@@ -1,7 +1,7 @@
 /** The "Me" tab's door. The settings page behind it is built when first shown. */
 
 import { t } from '@/i18n'
-import { attemptAsync } from '@/util/attempt'
+import { mayFail } from '@/util/attempt'
 import { h } from './dom'
 import type { SettingsDeps, SettingsPage } from './settings-page'
 import { currentTab } from './tabnav'
@@ -24,7 +24,7 @@ export function syncMeTab(): void {
 
 async function showSettings(): Promise<void> {
   if (page || currentTab() !== 'me') return
-  const room = await attemptAsync('metab', () => import('./settings-page'))
+  const room = await mayFail('metab', () => import('./settings-page'))
   const notice = pane.querySelector('.setpg-failed')
   if (room) {
     notice?.remove()

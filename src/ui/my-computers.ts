@@ -1,6 +1,7 @@
 /** The one repaint of everything that shows the roster: the home list, and the computers sheet while it is open. */
 
 import { attempt } from '@/util/attempt'
+import { onWipe } from '@/util/wipe'
 import type { ThreadId } from '@/wire/types'
 import { createChatList } from './chatlist'
 import type { ListFacts } from './chatlist/model'
@@ -52,3 +53,5 @@ function onPick(thread: ThreadId): void {
   deps.pickThread(thread)
   renderMyComputersEntry()
 }
+
+onWipe('roster', renderMyComputersEntry)

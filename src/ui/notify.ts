@@ -1,5 +1,7 @@
 /** Transient notices at the foot of the screen, and the red error line under the name. */
 
+import { onWipe } from '@/util/wipe'
+
 const TOAST_MS = 2200
 const TOAST_FADE_MS = 220
 const ERROR_MS = 5000
@@ -59,6 +61,7 @@ export function resetNotifyForIdentity(): void {
   removeToast()
   setError('')
 }
+onWipe('watchdogs and notices', resetNotifyForIdentity)
 
 function cancelToastSteps(): void {
   cancelAnimationFrame(showFrame)

@@ -5,6 +5,7 @@
 
 import { t } from '@/i18n'
 import { sameThread } from '@/util/brain-id'
+import { onWipe } from '@/util/wipe'
 import { FRAME } from '@/wire/frames'
 import type { DownName, ThreadId, TurnId, Up } from '@/wire/types'
 import { setError } from './notify'
@@ -86,10 +87,11 @@ export function syncSendMode(): void {
 }
 
 /** The next person's turns are counted anew, and none of them was stopped. */
-export function resetReplyStop(): void {
+function resetReplyStop(): void {
   stopped = []
   syncSendMode()
 }
+onWipe('turns and delivery ledger', resetReplyStop)
 
 /** Asked before every frame's handler: false for the words and sounds of a stopped turn. */
 export function admitReplyFrame(

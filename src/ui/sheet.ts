@@ -1,6 +1,7 @@
 /** The bottom sheet: mask, dialog semantics, and one way out that always takes it off the page. */
 
 import { t } from '@/i18n'
+import { onWipe } from '@/util/wipe'
 import { holdDialog } from './dialog'
 import { type Child, h } from './dom'
 import { icon } from './icon'
@@ -59,3 +60,4 @@ export function sheetHead(title: string, close: () => void): HTMLElement {
 export function closeAllSheets(): void {
   for (const sheet of [...open].reverse()) sheet.close()
 }
+onWipe('sheets', closeAllSheets)

@@ -3,6 +3,7 @@
  * It only watches: nothing is prevented and no scroll is taken, except for the one click that follows a release.
  */
 
+import { overlayOpen } from './dialog'
 import { closestTo } from './dom'
 import { beginDrag, type Drag } from './swipe-back/drag'
 import { fromStartEdge, shouldCommit } from './swipe-back/rules'
@@ -16,10 +17,6 @@ interface Attempt {
   /** Set once the direction is locked and the page follows. */
   track?: { drag: Drag; fwd: number; speed: number; at: number }
 }
-
-/** Full-screen overlays. Each has its own way to close; no gesture starts while one is open. */
-export const OVERLAY_OPEN = `.cdpick, #feed.open, #agentset.open, #filepreview.on, #viewer.on, #onboard.open,
-  #hsheet.open, #usheet.open, #authgate.show, #consentgate.open, .mycomp.open, #wkdiff, #privacydoc`
 
 /** These have presses or sideways drags of their own. */
 const BLOCKED = `.voice .sp, #pttbar, .md-code, .md-codewrap, .md-tablewrap, #viewer,
@@ -60,7 +57,7 @@ function onDown(event: PointerEvent): void {
   giveUp()
   const rtl = document.documentElement.dir === 'rtl'
   if (pointersDown.size > 1 || event.button !== 0 || !fromStartEdge(event.clientX, innerWidth, rtl)) return
-  if (!canGoBackNow() || document.querySelector(OVERLAY_OPEN) || closestTo(event, BLOCKED)) return
+  if (!canGoBackNow() || overlayOpen() || closestTo(event, BLOCKED)) return
   attempt = { pointerId: event.pointerId, rtl, startX: event.clientX, startY: event.clientY }
 }
 

@@ -4,6 +4,7 @@ import { t } from '@/i18n'
 import type { HistEntry } from '@/util/hist-entry'
 import { trimSet } from '@/util/misc'
 import { asText } from '@/util/read'
+import { onWipe } from '@/util/wipe'
 import { logEl, pinInNextFrame, scrollBottomIfPinned } from './bubble'
 import { h, setText } from './dom'
 
@@ -65,6 +66,7 @@ export function resetThinkFolds(): void {
   seenIds.clear()
   handOver = false
 }
+onWipe('what the log has drawn', resetThinkFolds)
 
 function foldBody(text: string, cut?: HTMLElement | false): HTMLElement {
   return h('div', { class: 'tk-b', dir: 'auto' }, text, cut)

@@ -6,6 +6,7 @@
 import { t } from '@/i18n'
 import { trimSet } from '@/util/misc'
 import { asText } from '@/util/read'
+import { onWipe } from '@/util/wipe'
 import type { TurnId } from '@/wire/types'
 import { dropLiveThink, liveThinkFold } from './think-fold'
 
@@ -97,6 +98,7 @@ export function resetThinkLine(): void {
   resetTurnSeals()
   deps.el.replaceChildren()
 }
+onWipe('what the log has drawn', resetThinkLine)
 
 function lightUp(): void {
   lastAt = Date.now()

@@ -9,6 +9,7 @@ import type { HistEntry } from '@/util/hist-entry'
 import { histSeqOf } from '@/util/hist-merge'
 import { asRecord } from '@/util/read'
 import { clearTable, table } from '@/util/table'
+import { onWipe } from '@/util/wipe'
 import type { ThreadId } from '@/wire/types'
 
 interface Newest {
@@ -53,6 +54,7 @@ export function resetUnseen(): void {
   clearTable(marks)
   local.remove(UNSEEN_KEY)
 }
+onWipe('unseen replies', resetUnseen)
 
 /**
  * The threads to which a history pass brought something newer than all they had. Those whose only news are the app's

@@ -2,6 +2,7 @@
 
 import { attempt } from './attempt'
 import type { Timer } from './wait'
+import { onWipe } from './wipe'
 
 const timers = new Map<string, Timer>()
 
@@ -24,3 +25,4 @@ export function clearPending(key: string): void {
 export function clearAllPending(): void {
   for (const key of timers.keys()) clearPending(key)
 }
+onWipe('watchdogs and notices', clearAllPending)

@@ -22,7 +22,7 @@ export default async function setup(project: TestProject): Promise<() => Promise
   const buildDir = await mkdtemp(join(tmpdir(), 'uvra-build-'))
   const remove = () => rm(buildDir, { recursive: true, force: true })
   // In a process of its own: inside the test runner the build would not be a production build.
-  const env = { ...process.env, NODE_ENV: 'production', UVRA_OUT: buildDir }
+  const env = { ...process.env, NODE_ENV: 'production', UVRA_OUT: buildDir, UVRA_BACKSTAGE: '1' }
   const build = async () => void (await promisify(execFile)(process.execPath, [RUN, 'build'], { env }))
 
   await build().catch(async (error: unknown) => {

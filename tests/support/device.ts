@@ -31,7 +31,7 @@ export interface Device {
   composer: Locator
   visit(path?: string): Promise<void>
   reload(): Promise<void>
-  /** Waits until the app has its line, and with it the history and the dashboard. */
+  /** Waits until the app has its line, and with it the history and the dashboard, and its late blocks. */
   connected(): Promise<void>
   /** The thread's row in the chat list. */
   row(thread: ThreadId): Locator
@@ -51,6 +51,8 @@ export interface Device {
   stored(key: string): Promise<string | null>
   /** Takes the network away, open sockets included, or gives it back. */
   setOffline(offline: boolean): Promise<void>
+  /** Runs an operation of `tests/backstage/<room>.ts` inside the app. Arguments and result travel as data. */
+  call(room: string, operation: string, ...args: unknown[]): Promise<unknown>
   /** Another tab of the same browser. */
   newTab(path?: string): Promise<Device>
 }
@@ -96,7 +98,7 @@ function deviceOn(page: Page, name: string, cloud: Cloud): Device {
     composer: page.locator('#ta'),
     visit: async (path = '/') => void (await page.goto(path)),
     reload: async () => void (await page.reload()),
-    connected: () => page.locator('#condot.connected').waitFor({ state: 'attached' }),
+    connected: () => page.locator('[data-blocks] #condot.connected').waitFor({ state: 'attached' }),
     row: (thread) => page.locator(`.chatrow[data-k="${thread}"]`),
     async open(thread) {
       await device.row(thread).waitFor({ state: 'attached' })
@@ -121,6 +123,8 @@ function deviceOn(page: Page, name: string, cloud: Cloud): Device {
       await context.setOffline(offline)
       if (offline) cloud.faults.drop(device)
     },
+    call: (room, operation, ...args) =>
+      page.evaluate(`__backstage['./${room}.ts']().then((room) => room.${operation}(...${JSON.stringify(args)}))`),
     async newTab(path) {
       const tab = deviceOn(await context.newPage(), name, cloud)
       await tab.visit(path)

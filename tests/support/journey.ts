@@ -1,6 +1,7 @@
 /**
  * The `test` of the journeys: a service of its own for each, and browsers that are signed in to it. Every journey
- * ends with the same check: the app sent no field outside the contract, threw nothing, and reported no crash.
+ * ends with the same check: the app sent no field outside the contract, threw nothing, and reported no crash,
+ * nor a failure in a guarded step.
  */
 
 import { join } from 'node:path'
@@ -61,6 +62,9 @@ export const test = base.extend<Fixtures>({
       const device = await openDevice(browser, cloud, `${size}-${++opened}`, options)
       devices.push(device)
       device.context.on('weberror', (thrown) => pageErrors.push(thrown.error().stack || thrown.error().message))
+      // Heard on the console, because a report needs a line and may come after the journey's end.
+      await device.context.addInitScript(echoGuardedFailures)
+      device.context.on('console', (line) => line.text().startsWith('Guarded: ') && pageErrors.push(line.text()))
       const watchForCrash = (page: Page) => page.on('crash', () => pageErrors.push('The tab crashed'))
       watchForCrash(device.page)
       device.context.on('page', watchForCrash)
@@ -82,6 +86,16 @@ export const test = base.extend<Fixtures>({
   phone: async ({ device }, use) => use(await device({ size: 'phone' })),
   desktop: async ({ device }, use) => use(await device({ size: 'desktop' })),
 })
+
+/** Runs in the page, and stands in for the list in which the crash reporter notes what it accepted. */
+function echoGuardedFailures(): void {
+  const accepted: CrashDetails[] = []
+  accepted.push = (report) => {
+    if (report?.kind === 'guarded') console.debug(`Guarded: ${report.message}`)
+    return Array.prototype.push.call(accepted, report)
+  }
+  window.__clientErrs = accepted
+}
 
 async function takePictures(devices: Device[], journey: string): Promise<void> {
   for (const { name, context } of devices) {

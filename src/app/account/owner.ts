@@ -7,6 +7,7 @@ import { BACKEND_KEY, backendToken } from '@/net/backend'
 import { guardLocalWrites, local } from '@/net/storage'
 import { asRecord, asText } from '@/util/read'
 import { tokenIdentity } from '@/util/token-identity'
+import { onWipe } from '@/util/wipe'
 import { ACCT_HINT_KEY, deps, isLocalMode } from './state'
 
 const OWNER_KEY = 'ew_owner'
@@ -38,10 +39,11 @@ export function claimLocalData(): void {
 }
 
 /** Not removed: what another tab is still writing at this moment must not pass for the next person's. */
-export function releaseLocalData(): void {
+function releaseLocalData(): void {
   local.set(OWNER_KEY, NOBODY)
   pageUid = ''
 }
+onWipe('owner of the local data', releaseLocalData)
 
 /** In another tab this page's person signed out or was replaced; or nobody is signed in here, and somebody is there. */
 export function sessionMovedOn(): boolean {

@@ -8,11 +8,12 @@ import { rememberAccount, renewedToken } from '@/net/account-store'
 import { authPost } from '@/net/auth-api'
 import { backendToken, getBackend, saveBackend } from '@/net/backend'
 import { clearPendingByo, disconnect, forceReconnect } from '@/net/ws'
-import { attempt, attemptAsync } from '@/util/attempt'
+import { attempt, attemptAsync, mayFail } from '@/util/attempt'
 import { watchIdentity } from '@/util/identity'
 import { armPending, clearPending } from '@/util/pending'
 import { asText } from '@/util/read'
 import { tokenIdentity } from '@/util/token-identity'
+import { onWipe } from '@/util/wipe'
 import { enforceLoginGate } from './login-gate'
 import { claimLocalData } from './owner'
 import { forget, isRemember, leaving } from './remembered'
@@ -40,7 +41,7 @@ export async function authOnSession(token: string, { account, keepGate, stillWan
     if (account) signInAs(account)
     reconnect()
     if (callGoesOn) attempt('account', deps.NVC.updateCredential)
-    setTimeout(() => void attemptAsync('update', () => window.otaCheck?.(false)), UPDATE_CHECK_MS)
+    setTimeout(() => void mayFail('update', () => window.otaCheck?.(false)), UPDATE_CHECK_MS)
     const refreshed = refreshAccount()
     if (keepGate) return
     if (account) enforceLoginGate()
@@ -88,11 +89,12 @@ export function onLogoutClick(label: HTMLElement): void {
   armPending('logout', LOGOUT_ARMED_MS, disarmLogout)
 }
 
-export function disarmLogout(): void {
+function disarmLogout(): void {
   clearPending('logout')
   if (armedLabel) relabel(armedLabel, 'auth.logout')
   armedLabel = null
 }
+onWipe('armed sign-out', disarmLogout)
 
 /**
  * Asks the service who is signed in. Without a good answer nothing changes, so a returning user stays in

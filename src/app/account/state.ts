@@ -3,6 +3,7 @@
 import { getBackend } from '@/net/backend'
 import { local } from '@/net/storage'
 import { attempt } from '@/util/attempt'
+import { onWipe } from '@/util/wipe'
 
 export interface AccountDeps {
   setActive(wanted: boolean): void
@@ -76,6 +77,7 @@ export function setAccount(account: Account | null): void {
   else local.remove(ACCT_HINT_KEY)
   renderAccount()
 }
+onWipe('sign-in gate and account', () => setAccount(null))
 
 export function setPendingVerify(holder: VerifyOnly | null): void {
   pendingVerify = holder

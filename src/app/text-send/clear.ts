@@ -14,6 +14,7 @@ import { brainNameOf } from '@/util/brain-name'
 import { watchIdentity } from '@/util/identity'
 import type { ReplyBooks } from '@/util/reply-books'
 import { within } from '@/util/wait'
+import { onWipe } from '@/util/wipe'
 import { FRAME } from '@/wire/frames'
 import type { Down, ThreadId } from '@/wire/types'
 import { setStatus } from '../head-status'
@@ -72,6 +73,7 @@ export function cancelPendingSessionResets(): void {
   for (const { settle } of pendingResets.values()) settle(false)
   pendingResets.clear()
 }
+onWipe('pending thread resets', cancelPendingSessionResets)
 
 function clearCurrentConversation(): void {
   const thread = activeBrain

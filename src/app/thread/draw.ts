@@ -30,6 +30,7 @@ import { lineView } from '@/util/hist-frame'
 import { interimTailCount } from '@/util/hist-merge'
 import { inNativeShell } from '@/util/native-shell'
 import { makeScreenNet } from '@/util/screen-net'
+import { onWipe } from '@/util/wipe'
 import { idOf } from '@/viewcore/chat-list'
 import { dupNarrationDrop } from '@/viewcore/narration-dup'
 import { loginStands } from '../account'
@@ -256,3 +257,6 @@ function kindChip(kind: string): Element[] {
   if (!kind || kind === 'assistant') return []
   return [h('div', { class: 'threadkind' }, icon(agentKindIcon(kind)), agentKindLabel(kind))]
 }
+
+onWipe('what the log has drawn', () => setThreadSig(null))
+onWipe('transcript', renderThread)

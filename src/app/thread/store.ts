@@ -11,6 +11,7 @@ import { entriesIn, entryUrls, type HistEntry, urlTail } from '@/util/hist-entry
 import { capHist, createHistSync } from '@/util/hist-frame'
 import { isFuller } from '@/util/hist-merge'
 import { clearTable, type Table, table } from '@/util/table'
+import { onWipe } from '@/util/wipe'
 import { bkOf } from '@/viewcore/hist-sync'
 import type { ThreadId } from '@/wire/types'
 import { attachLifecycle, createHistPersist } from '../hist-persist'
@@ -138,3 +139,10 @@ function localVoiceAt(thread: ThreadId, path: string): HistEntry | undefined {
   const replies = hist.filter((entry) => entry.r === 'cc' && entry.kind === 'voice')
   return replies.findLast((entry) => sameThread(brainOf(entry), thread) && urlTail(entryUrls(entry)[0]) === path)
 }
+
+onWipe('local history', () => {
+  setHist([])
+  setResetEpochByBrain({})
+})
+onWipe('history sync, quote, search and menu', () => HS.logout())
+onWipe('open thread', () => setActiveBrain('assistant'))

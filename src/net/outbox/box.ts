@@ -1,6 +1,6 @@
 /** The entries and their owner: how an input gets in, and the ways out. Every change is written through. */
 
-import { attempt, attemptAsync } from '@/util/attempt'
+import { attempt, mayFail } from '@/util/attempt'
 import { hashOf } from '@/util/marks'
 import { tokenIdentity } from '@/util/token-identity'
 import { backendToken } from '../backend'
@@ -125,7 +125,7 @@ function storeRecording(entry: OutboxEntry): void {
 function withRecordings<Result>(
   use: (room: typeof import('./recordings')) => Promise<Result>,
 ): Promise<Result | undefined> {
-  return attemptAsync('outbox', () => import('./recordings').then(use))
+  return mayFail('outbox', () => import('./recordings').then(use))
 }
 
 function person(): string {

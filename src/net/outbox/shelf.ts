@@ -1,6 +1,6 @@
 /** The outbox in storage. All tabs share one document, so a write leaves the lines of the others where they are. */
 
-import { attempt } from '@/util/attempt'
+import { mayFail } from '@/util/attempt'
 import { asList, asNumber, asRecord, asText, isRecord } from '@/util/read'
 import type { QuoteRef, Up } from '@/wire/types'
 import { local, mayWriteLocal } from '../storage'
@@ -38,7 +38,7 @@ export function clearShelf(): void {
   if (!mayWriteLocal()) return
   local.remove(OUTBOX_KEY)
   // Needs none of the database's code, which could not be fetched for a sign-out without a network.
-  attempt('outbox', () => indexedDB.deleteDatabase(RECORDINGS_DB))
+  void mayFail('outbox', () => indexedDB.deleteDatabase(RECORDINGS_DB))
 }
 
 function read(): { owner: string; entries: StoredEntry[] } {

@@ -1,6 +1,7 @@
 /** Every frame leaves the app here. A send answers true only when the frame was really taken. */
 
-import { attemptAsync } from '@/util/attempt'
+import { mayFail } from '@/util/attempt'
+import { onWipe } from '@/util/wipe'
 import type { UpFrame, UpName } from '@/wire/types'
 import { noteUserSpoke } from '../resume'
 import { clearPendingByo } from './announce'
@@ -36,7 +37,7 @@ export function wsSendOutcome(frame: UpFrame): Promise<SendOutcome> {
 /** True once the transport's owner took the frame for the same person. `quiet` keeps a failure off the screen. */
 export async function wsSendConfirmed(frame: UpFrame, { quiet = false } = {}): Promise<boolean> {
   const { identity } = line
-  let outcome = await attemptAsync('send', () => wsSendOutcome(frame))
+  let outcome = await mayFail('send', () => wsSendOutcome(frame))
   if (outcome?.late) outcome = await outcome.late
   if (identity !== line.identity) return false
   if (outcome?.accepted) return true
@@ -50,6 +51,7 @@ export function resetTransportIdentity(): void {
   quarantineNativeSends()
   clearPendingByo()
 }
+onWipe('transport', resetTransportIdentity)
 
 function write(data: string | ArrayBuffer | ArrayBufferView<ArrayBuffer>): boolean {
   if (!isOpen()) {

@@ -3,6 +3,7 @@
 import { t } from '@/i18n'
 import { setText } from '@/ui/dom'
 import { asText } from '@/util/read'
+import { onWipe } from '@/util/wipe'
 import type { Dashboard } from '@/wire/types'
 
 export function renderLocalAgent(computer: Dashboard['localAgent']): void {
@@ -15,3 +16,5 @@ export function renderLocalAgent(computer: Dashboard['localAgent']): void {
   status.classList.toggle('ok', online)
   setText(done, t(online ? 'pair.done_connected' : 'pair.done'))
 }
+
+onWipe('roster', () => renderLocalAgent(undefined))

@@ -11,11 +11,19 @@ import { byId } from '@/ui/dom'
 import type { OnRename } from '@/ui/inline-rename'
 import { closeMyComputers, initMyComputers, renderMyComputersEntry } from '@/ui/my-computers'
 import { agentRowOf } from '@/util/brain-name'
-import { wireDashboard } from '../dashboard'
+import { renderLocalAgent } from '../dashboard/pairing'
 import { updateBrainModel, updateBrainName } from '../header'
 import { getAgentName, getComputers } from '../roster'
 import { applyServerEffort, applyServerVoice, applySpeakSettings, helperLive, slashRefresh } from '../stand-ins'
-import { agentNameOverrides, agentStatusMap, benchTerminal, modelSelByBrain, replyBooks, slashByBrain } from '../state'
+import {
+  agentNameOverrides,
+  agentStatusMap,
+  benchTerminal,
+  modelSelByBrain,
+  replyBooks,
+  root,
+  slashByBrain,
+} from '../state'
 
 export function wireRoster(): void {
   const onRename: OnRename = (...rename) => void renameAgent(...rename)
@@ -47,7 +55,7 @@ export function wireRoster(): void {
     pickThread: pickThreadLocal,
     onRename,
   })
-  wireDashboard()
+  onLangChange(() => renderLocalAgent(root.dash.localAgent))
   updateBrainName()
 
   for (const redraw of [updateBrainName, replayBrainSettings, renderMyComputersEntry]) onLangChange(redraw)

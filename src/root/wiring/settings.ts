@@ -11,7 +11,6 @@ import {
   openVerifyGate,
 } from '@/app/account'
 import { renderMasterBrain } from '@/app/lang'
-import { onDash } from '@/app/on-dash'
 import { openPrivacyDoc } from '@/app/platform'
 import { byId } from '@/ui/dom'
 import { initMeTab, syncMeTab } from '@/ui/metab'
@@ -34,5 +33,4 @@ export function wireSettings(): void {
     onLogoutClick,
   })
   onAccountChange(syncMeTab)
-  onDash(syncMeTab)
 }

@@ -7,6 +7,7 @@ import { byId } from '@/ui/dom'
 import { initLinkOpen } from '@/ui/link-open'
 import { createMsgFate, type MsgFate } from '@/ui/msg-fate'
 import { sameThread } from '@/util/brain-id'
+import { onWipe } from '@/util/wipe'
 
 export let MF: MsgFate
 
@@ -17,3 +18,5 @@ export function wireTranscript(): void {
   initLinkOpen(logEl)
   MF = createMsgFate({ logEl, onScreen: (thread) => sameThread(thread, activeBrain), onAction: onQueueAction })
 }
+
+onWipe('turns and delivery ledger', () => MF.reset())

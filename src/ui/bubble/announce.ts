@@ -1,5 +1,6 @@
 /** Says what is new to a screen reader. The log itself stays silent: every redraw would be read out whole. */
 
+import { onWipe } from '@/util/wipe'
 import { h } from '../dom'
 
 /** Long enough to be picked up; afterwards the words would only be met twice by someone who walks the page. */
@@ -21,6 +22,7 @@ export function announce(text: string): void {
   sweepTimer = window.setTimeout(silenceAnnouncer, KEEP_MS)
 }
 
-export function silenceAnnouncer(): void {
+function silenceAnnouncer(): void {
   region?.replaceChildren()
 }
+onWipe('watchdogs and notices', silenceAnnouncer)

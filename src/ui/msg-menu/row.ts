@@ -39,7 +39,7 @@ export function openRow(press: Press, items: MsgMenuItem[]): OpenMenu | undefine
   press.bubble.classList.add('mm-held')
   place(el, press)
   // Taking the focus from the composer would close a phone's keyboard, and the resize that follows, the menu.
-  const release = document.activeElement instanceof HTMLTextAreaElement ? undefined : holdDialog(el, close)
+  const release = document.activeElement instanceof HTMLTextAreaElement ? undefined : holdDialog(el, close, false)
   const bubbleTop = () => press.bubble.getBoundingClientRect().top
   const openedAt = bubbleTop()
   return { el, close, adrift: () => Math.abs(bubbleTop() - openedAt) > ROUNDING_PX }

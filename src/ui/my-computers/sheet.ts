@@ -3,7 +3,7 @@
 import { getCurLang, t } from '@/i18n'
 import { agentKindLabel } from '@/util/agent-kind'
 import type { RosterComputer } from '@/util/agent-normalize'
-import { attemptAsync } from '@/util/attempt'
+import { mayFail } from '@/util/attempt'
 import { watchIdentity } from '@/util/identity'
 import { createSignature } from '@/util/signature'
 import { arrange, createPool, type View } from '../chatlist/keep'
@@ -120,7 +120,7 @@ async function doRemove({ cloudId, name }: RosterComputer): Promise<void> {
   if (!cloudId) return toast(t('mycomp.remove_fail'), FAILED_TOAST_MS)
   const samePerson = watchIdentity()
   toast(t('mycomp.removing', { name }), REMOVING_TOAST_MS)
-  const answer = await attemptAsync('my-computers', () => deps.revokeComputer(cloudId))
+  const answer = await mayFail('my-computers', () => deps.revokeComputer(cloudId))
   if (!samePerson()) return
   if (!answer?.ok) return toast(t('mycomp.remove_fail'), FAILED_TOAST_MS)
   revoked.add(cloudId)

@@ -1,6 +1,6 @@
 /** What one history sync knows, and the few steps on it that frames, pages and requests share. */
 
-import { attempt, attemptAsync } from '@/util/attempt'
+import { attempt, mayFail } from '@/util/attempt'
 import type { HistEntry } from '@/util/hist-entry'
 import { asRecord } from '@/util/read'
 import { type Table, table } from '@/util/table'
@@ -205,6 +205,6 @@ export function tellIfRefused(sync: Sync, { status }: { status: number }): void 
 
 /** Never rejects. */
 export async function ask<Query>(request: ((query: Query) => Promise<HistAnswer>) | undefined, query: Query) {
-  const answer = (await attemptAsync('hist-sync', () => request?.(query))) ?? NO_ANSWER
+  const answer = (await mayFail('hist-sync', () => request?.(query))) ?? NO_ANSWER
   return { ok: answer.ok, status: answer.status, reason: answer.reason || 'net', result: asRecord(answer.result) }
 }

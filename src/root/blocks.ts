@@ -1,0 +1,3 @@
+/** The blocks that come after the first screen, each with the frames that wait for it. */
+
+export {}
