@@ -14,6 +14,7 @@ import { languagePacks } from './tools/language-packs.ts'
 import { pageParts } from './tools/page-parts.ts'
 import { retryImports } from './tools/retry-imports.ts'
 import { vendorFiles } from './tools/vendor-files.ts'
+import { voiceDetector } from './tools/voice-detector.ts'
 
 const home = fileURLToPath(new URL('.', import.meta.url))
 const src = join(home, 'src')
@@ -35,6 +36,7 @@ export default defineConfig({
     frameNames(),
     classicScripts(src, ['auth']),
     vendorFiles(),
+    voiceDetector(),
     retryImports(),
     backstage(),
     devCloud(),

@@ -6,10 +6,11 @@ import { defineConfig } from 'vitest/config'
 import { findChromium } from './tools/chromium.js'
 import { icons } from './tools/icons.ts'
 import { languagePacks } from './tools/language-packs.ts'
+import { voiceDetector } from './tools/voice-detector.ts'
 
 export default defineConfig({
   resolve: { alias: { '@': fileURLToPath(new URL('./src', import.meta.url)) } },
-  plugins: [languagePacks(), icons()],
+  plugins: [languagePacks(), icons(), voiceDetector()],
   test: {
     attachmentsDir: 'test-results/attachments',
     restoreMocks: true,

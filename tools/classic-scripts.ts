@@ -12,15 +12,7 @@ export function classicScripts(src: string, names: readonly string[]): Plugin {
   const sources = new Set<string>()
 
   async function compile(file: string): Promise<string> {
-    const result = await build({
-      configFile: false,
-      logLevel: 'warn',
-      publicDir: false,
-      resolve: { alias: { '@': src } },
-      build: { write: false, rolldownOptions: { input: join(src, file), output: { format: 'iife' } } },
-    })
-    if (!('output' in result)) throw new Error(`${file} did not build into one script`)
-    const [script] = result.output
+    const script = await compileScript(src, file)
     for (const id of script.moduleIds) sources.add(id)
     return script.code.trim()
   }
@@ -55,4 +47,17 @@ export function classicScripts(src: string, names: readonly string[]): Plugin {
       }
     },
   }
+}
+
+/** `file` and all that it imports, as one script. */
+export async function compileScript(src: string, file: string) {
+  const result = await build({
+    configFile: false,
+    logLevel: 'warn',
+    publicDir: false,
+    resolve: { alias: { '@': src } },
+    build: { write: false, rolldownOptions: { input: join(src, file), output: { format: 'iife' } } },
+  })
+  if (!('output' in result)) throw new Error(`${file} did not build into one script`)
+  return result.output[0]
 }

@@ -1,0 +1,30 @@
+/** On the audio thread: cuts the microphone into frames, and posts them straight to the worker. */
+
+import { createFramer } from '@/util/framer'
+import { PROCESSOR } from './names'
+
+declare const sampleRate: number
+declare function registerProcessor(name: string, processor: new () => AudioWorkletProcessor): void
+declare class AudioWorkletProcessor {
+  readonly port: MessagePort
+}
+
+class MicrophoneFrames extends AudioWorkletProcessor {
+  feed?: (block: Float32Array) => void
+
+  constructor() {
+    super()
+    // Each stretch of listening brings its own way to the worker, and begins with an empty frame.
+    this.port.onmessage = ({ ports: [worker] }) => {
+      this.feed = createFramer(sampleRate, (frame) => worker?.postMessage(frame, [frame.buffer]))
+    }
+  }
+
+  process(inputs: Float32Array[][]): boolean {
+    const block = inputs[0]?.[0]
+    if (block) this.feed?.(block)
+    return true
+  }
+}
+
+registerProcessor(PROCESSOR, MicrophoneFrames)

@@ -1,0 +1,71 @@
+/** Cuts what the microphone hears into segments of speech, frame by frame. */
+
+import { flatten, VOICE_RATE_HZ } from './pcm'
+import { FRAME_SAMPLES, type SpeechModel } from './speech-model'
+
+/** What one frame was, and what it caused. */
+export type Heard = { isSpeech: number; frame: Float32Array } & (
+  | { event?: 'start' | 'misfire' }
+  /** `audio` is the whole segment: a short lead-in, the speech, and the silence that ended it. */
+  | { event: 'end'; audio: Float32Array }
+)
+
+export { FRAME_SAMPLES }
+export const FRAME_MS = (1000 * FRAME_SAMPLES) / VOICE_RATE_HZ
+/** Probabilities between these two neither prolong a segment nor count towards its end. */
+export const SPEECH_ABOVE = 0.68
+export const QUIET_BELOW = 0.42
+export const END_SILENCE_MS = 1200
+
+const framesIn = (ms: number) => Math.floor(ms / FRAME_MS)
+
+const END_SILENCE_FRAMES = framesIn(END_SILENCE_MS)
+const MIN_SPEECH_FRAMES = framesIn(400)
+const LEAD_IN_FRAMES = framesIn(250)
+
+/**
+ * A model that has listened for long grows slow to notice a voice, and first words are lost. So it forgets after
+ * each segment, and after two seconds in which it was sure of hearing nobody.
+ */
+const STILL_UP_TO = 0.1
+const FORGET_AFTER_FRAMES = framesIn(2000)
+
+/** The frames are kept, not copied. */
+export function createSegmenter(model: SpeechModel): (frame: Float32Array) => Heard {
+  let frames: Float32Array[] = []
+  /** Above 0 exactly while a segment is in progress. */
+  let speechFrames = 0
+  let quietFrames = 0
+  let stillFrames = 0
+
+  function forget(): void {
+    stillFrames = 0
+    model.forget()
+  }
+
+  function wait(isSpeech: number): void {
+    if (frames.length > LEAD_IN_FRAMES) frames.shift()
+    stillFrames = isSpeech <= STILL_UP_TO ? stillFrames + 1 : 0
+    if (stillFrames === FORGET_AFTER_FRAMES) forget()
+  }
+
+  function finish() {
+    const audio = speechFrames >= MIN_SPEECH_FRAMES && flatten(frames)
+    frames = []
+    speechFrames = 0
+    forget()
+    return audio ? ({ event: 'end', audio } as const) : ({ event: 'misfire' } as const)
+  }
+
+  model.forget()
+  return (frame) => {
+    const isSpeech = model.hear(frame)
+    frames.push(frame)
+    if (isSpeech >= SPEECH_ABOVE) {
+      quietFrames = 0
+      if (++speechFrames === 1) return { isSpeech, frame, event: 'start' }
+    } else if (speechFrames === 0) wait(isSpeech)
+    else if (isSpeech < QUIET_BELOW && ++quietFrames === END_SILENCE_FRAMES) return { isSpeech, frame, ...finish() }
+    return { isSpeech, frame }
+  }
+}
