@@ -1,0 +1,33 @@
+/** The rows of the open thread's settings sheet. Each belongs to its own block; here they only find their order. */
+
+import { attempt } from '@/util/attempt'
+import { h } from './dom'
+
+const PLACES = ['speak', 'voice', 'model', 'depth', 'permission', 'directory', 'engine', 'note'] as const
+
+type Place = (typeof PLACES)[number]
+
+interface Row {
+  el: HTMLElement
+  /** Gets the open thread's name. Runs with every dashboard, so it touches the page only on a change. */
+  draw(name: string): void
+}
+
+const rows: Partial<Record<Place, Row>> = {}
+let body: HTMLElement | undefined
+
+/** The rows outlive the sheet: they are off the page while it is closed, so hold your elements instead of their ids. */
+export function addSettingRow(place: Place, el: HTMLElement, draw: Row['draw']): void {
+  rows[place] = { el, draw }
+  const next = PLACES.slice(PLACES.indexOf(place) + 1).find((later) => rows[later])
+  settingRows().insertBefore(el, (next && rows[next]?.el) ?? null)
+}
+
+export function settingRows(): HTMLElement {
+  body ??= h('div', { id: 'agentsetbody' })
+  return body
+}
+
+export function drawSettingRows(name: string): void {
+  for (const row of Object.values(rows)) attempt('settings-row', () => row.draw(name))
+}
