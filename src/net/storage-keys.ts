@@ -54,5 +54,6 @@ type DeviceKey =
   | 'ew_thread'
   | 'push.asked.v1'
   | 'tamsel_mic'
+  | 'uvra_native_terminal_diagnostics_v1'
 
 export type StorageKey = (typeof PERSON_KEYS)[number][0] | DeviceKey

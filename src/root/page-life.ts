@@ -1,5 +1,6 @@
 /** A phone freezes a hidden page and cuts its line. This is what happens as it goes and when it comes back. */
 
+import { callUnderWay, pttRecording } from '@/app/call-state'
 import { _auditAfterHistory, _net, activeBrain, setAuditAfterHistory } from '@/app/thread'
 import { connect, getReadyState, probeAlive } from '@/net/ws'
 import { isAuthGateOpen } from '@/ui/auth-gate'
@@ -7,7 +8,7 @@ import { consentGateBusy } from '@/ui/consent-web'
 import { initKeyboardFit } from '@/ui/keyboard-fit'
 import { armPending } from '@/util/pending'
 import { onAudioInterruption, player, stopPlayback } from './audio'
-import { callUnderWay, NVC } from './stand-ins'
+import { NVC } from './stand-ins'
 import { replyBooks, root } from './state'
 
 const PROBE_MS = 5000
@@ -41,5 +42,5 @@ function onWake(): void {
 /** An update must not interrupt somebody who is reading a gate, talking or listening. */
 function isBusy(): boolean {
   const replying = activeBrain in replyBooks.replyingByBrain
-  return consentGateBusy() || isAuthGateOpen() || replying || callUnderWay() || player.cur !== null
+  return consentGateBusy() || isAuthGateOpen() || replying || callUnderWay() || pttRecording || player.cur !== null
 }

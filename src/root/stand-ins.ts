@@ -8,10 +8,6 @@
 /** The header's resting text during a call. */
 export const callStatusText = () => ''
 
-export const setOrbState = (_state: string) => {}
-
-export const getOrbState = () => ''
-
 export const aiIsSpeaking = () => false
 
 export const applyServerVoice = (_voice: string) => {}
@@ -19,13 +15,8 @@ export const applyServerVoice = (_voice: string) => {}
 /** Only a `live` frame may settle a pending switch: a replayed one is older than the tap. */
 export const applySpeakSettings = (_frame: unknown, _live: boolean) => {}
 
-/** The tones of sending and receiving. */
-export const SFX = { sendText: () => {}, receive: () => {} }
-
 /** True when the microphone is known to be off. */
 export const releaseMic = async (_stayOffline: boolean) => true
-
-export const callUnderWay = () => false
 
 export const stopVoice = () => {}
 

@@ -3,11 +3,9 @@
 import { onLangChange } from '@/app/on-lang'
 import { sendText } from '@/app/text-send'
 import { t } from '@/i18n'
+import { applyComposeMode, initComposeMode } from '@/ui/compose-mode'
 import { setComposerText } from '@/ui/composer'
 import { byId } from '@/ui/dom'
-
-/** Until calls exist the composer starts, and stays, in typing mode: the page hides the toggle. */
-let voiceIn = false
 
 export function wireWelcome(): void {
   for (const chip of [1, 2, 3] as const) {
@@ -23,22 +21,6 @@ export function wireWelcome(): void {
   new MutationObserver(updateWelcome).observe(log, { childList: true })
   updateWelcome()
 
-  byId('vtoggle').onclick = toggleComposeMode
+  initComposeMode({ composeEl: byId('compose'), toggleBtn: byId('vtoggle'), ta: byId('ta') })
   onLangChange(applyComposeMode)
-}
-
-/** Only this tap moves the focus; a redraw never does. */
-function toggleComposeMode(): void {
-  voiceIn = !voiceIn
-  applyComposeMode()
-  if (!voiceIn) byId('ta').focus()
-}
-
-/** The toggle shows the mode that it leads to. */
-function applyComposeMode(): void {
-  byId('compose').classList.toggle('voicein', voiceIn)
-  const toggle = byId('vtoggle')
-  toggle.textContent = voiceIn ? '⌨️' : '🎤'
-  toggle.title = t(voiceIn ? 'compose.to_type' : 'compose.to_voice')
-  toggle.ariaLabel = t('compose.toggle_aria')
 }

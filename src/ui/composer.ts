@@ -1,6 +1,7 @@
 /** The text field of the composer: it grows with its text, sends on Enter, and never loses what was typed into it. */
 
 import { onWipe } from '@/util/wipe'
+import { showTextField } from './compose-mode'
 import { eraseField, isEnter } from './dom'
 
 export interface ComposerDeps {
@@ -53,6 +54,7 @@ export function takeFromComposer(text: string): void {
 /** Gives back words that could not be sent, in front of whatever has been typed since. */
 export function returnToComposer(text: string): void {
   setComposerText(onOwnLines(text, field.value))
+  showTextField()
 }
 
 /** Puts a queued line into the field to be edited. What was being typed waits until the field is free again. */
@@ -60,6 +62,7 @@ export function editInComposer(text: string): void {
   if (field.value.trim() !== borrowed) draftAside = onOwnLines(draftAside, field.value)
   borrowed = text.trim()
   setComposerText(text)
+  showTextField()
   field.focus()
 }
 

@@ -7,7 +7,7 @@ import { closestTo } from './dom'
 
 /** From a key to the first of these that is in sight. */
 const WAYS: [key: string, ...onward: string[]][] = [
-  ['.chatrow', '#ta'],
+  ['.chatrow', '#ta', '#talkbar'],
   ['#backtolist', '.chatrow.active', '.chatrow'],
   ['#cosmos-settings', '#metab-back-chat'],
   ['#metab-back-chat', '#cosmos-settings', '.tabnav-btn.on'],

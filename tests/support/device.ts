@@ -21,6 +21,8 @@ export interface DeviceOptions {
   path?: string | null
   /** Puts the page's time under the control of `page.clock`. */
   fakeClock?: boolean
+  /** The app starts with the call button. Most journeys type, so their user taps the keyboard key after every load. */
+  input?: 'typing' | 'voice'
 }
 
 export interface Device {
@@ -86,7 +88,20 @@ export async function openDevice(browser: Browser, cloud: Cloud, name: string, o
   context.setDefaultTimeout(WAIT_MS)
   await context.addCookies([{ name: DEVICE_COOKIE, value: name, url: cloud.url, httpOnly: true }])
   if (options.fakeClock) await context.clock.install()
+  if (options.input !== 'voice') await context.addInitScript(switchToTyping)
   return deviceOn(await context.newPage(), name, cloud)
+}
+
+/** Runs in the page. The key works from the moment in which it gets its title. */
+function switchToTyping(): void {
+  const watch = new MutationObserver(() => {
+    const key = document.querySelector<HTMLElement>('#vtoggle[title]')
+    if (!key) return
+    watch.disconnect()
+    key.onclick?.(new PointerEvent('click'))
+    document.getElementById('ta')?.blur()
+  })
+  watch.observe(document, { subtree: true, attributeFilter: ['title'] })
 }
 
 function deviceOn(page: Page, name: string, cloud: Cloud): Device {
@@ -104,7 +119,7 @@ function deviceOn(page: Page, name: string, cloud: Cloud): Device {
       await device.row(thread).waitFor({ state: 'attached' })
       await device.backToList()
       await device.row(thread).click()
-      await device.composer.waitFor()
+      await page.locator('#compose').waitFor()
     },
     async backToList() {
       const back = page.locator('#backtolist')

@@ -5,12 +5,13 @@ import { onLangChange } from '@/app/on-lang'
 import { activeBrain } from '@/app/thread'
 import { byId, setText } from '@/ui/dom'
 import { renderMyComputersEntry } from '@/ui/my-computers'
+import { getOrbState, initOrb, setOrbState } from '@/ui/orb'
 import { initThinkLine, isThinking } from '@/ui/thinkline'
 import { agentIdOf, initBrainId } from '@/util/brain-id'
 import { initBrainName } from '@/util/brain-name'
 import { shouldClearStaleStatus } from '@/util/status-selfheal'
 import { getAgentName } from '../roster'
-import { aiIsSpeaking, getOrbState, setOrbState } from '../stand-ins'
+import { aiIsSpeaking } from '../stand-ins'
 import { agentStatusMap, replyBooks, root } from '../state'
 
 const STALE_CHECK_MS = 2000
@@ -19,6 +20,7 @@ export function wireHeader(): void {
   const getDash = () => root.dash
   initBrainId(getDash)
   initBrainName({ getDash, getDashAgents: () => root.dashAgents, getAgentName })
+  initOrb(byId('orb'), byId('avatar'))
   initHeadStatus({
     condotEl: byId('condot'),
     statusEl: byId('status'),

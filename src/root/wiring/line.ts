@@ -1,12 +1,13 @@
 /** Wires what travels with the connection: the outbox, the choice of backend, and the watch on the hidden chat. */
 
 import { hasAiConsent, loginStands, onAccountChange } from '@/app/account'
+import { callUnderWay } from '@/app/call-state'
 import { initChatShown } from '@/app/chat-shown'
 import { applyBackendMode, initOnboard } from '@/app/onboard'
 import { markOrphanedLines } from '@/app/voice-send'
 import { onBackendChange } from '@/net/backend'
 import { initOutbox, outboxRelease } from '@/net/outbox'
-import { assistantDepthKnown, callUnderWay, NVC, releaseMic } from '../stand-ins'
+import { assistantDepthKnown, NVC, releaseMic } from '../stand-ins'
 import { root } from '../state'
 
 export function wireLine(): void {

@@ -1,0 +1,41 @@
+/** Where the call stands. It lies below the voice blocks, so that all of them, and the first screen, can ask. */
+
+/** A call runs, on the page or in the shell. */
+export let running = false
+/** The shell's runtime carries it. */
+export let nativeCallRunning = false
+export let starting = false
+/** The last call was stopped because the page was hidden. */
+export let wasRunning = false
+/** The space key is recording a message, outside any call. */
+export let pttRecording = false
+/** Moves on at every start and stop: whatever began under an older number is stale. */
+export let voiceStartGeneration = 0
+
+export function callUnderWay(): boolean {
+  return running || starting
+}
+
+export function setRunning(on: boolean): void {
+  running = on
+}
+
+export function setNativeCallRunning(on: boolean): void {
+  nativeCallRunning = on
+}
+
+export function setStarting(on: boolean): void {
+  starting = on
+}
+
+export function setWasRunning(on: boolean): void {
+  wasRunning = on
+}
+
+export function setPttRecording(on: boolean): void {
+  pttRecording = on
+}
+
+export function bumpVoiceStartGeneration(): number {
+  return ++voiceStartGeneration
+}

@@ -1,0 +1,98 @@
+/**
+ * A microphone that speaks when a journey says so. It stands in for `getUserMedia` with a stream out of an audio
+ * graph, which every engine has, and everything behind that call is the app's own.
+ */
+
+import { readFileSync } from 'node:fs'
+import type { Page } from 'playwright-core'
+
+interface PageMicrophone {
+  speak(times: number): Promise<void>
+  live(): MediaStreamTrack[]
+  unplug(): void
+  /** The name of the error that every request fails with, or the empty text. */
+  failure: string
+  devices: string[]
+  /** The chosen device of every request, empty for the default. */
+  asked: string[]
+}
+
+declare global {
+  var microphone: PageMicrophone
+}
+
+/** One synthetic sentence of two and a half seconds. */
+export const SPEECH_FILE = new URL('./speech.wav', import.meta.url)
+
+/** For a page that Playwright does not drive. */
+export const MICROPHONE_SCRIPT = `(${installMicrophone})("${readFileSync(SPEECH_FILE, 'base64')}")`
+
+export type Microphone = Awaited<ReturnType<typeof plugMicrophone>>
+
+/** Works on a page that is open already, and lasts through reloads. */
+export async function plugMicrophone({ page }: { page: Page }) {
+  await page.addInitScript(MICROPHONE_SCRIPT)
+  await page.evaluate(MICROPHONE_SCRIPT)
+  return {
+    /** Says the sentence, `times` in a row, and resolves when it is over. */
+    speak: (times = 1) => page.evaluate((times) => microphone.speak(times), times),
+    /** How many streams the page holds open. */
+    open: () => page.evaluate(() => microphone.live().length),
+    /** The device goes away under the streams that are open. */
+    unplug: () => page.evaluate(() => microphone.unplug()),
+    /** From now on a request fails with an error of this name; the empty text ends that. */
+    failWith: (failure: string) => page.evaluate((failure) => void Object.assign(microphone, { failure }), failure),
+    asked: () => page.evaluate(() => microphone.asked),
+  }
+}
+
+/** Runs in the page. */
+function installMicrophone(wavInBase64: string): void {
+  if (!navigator.mediaDevices) return
+  const tracks: MediaStreamTrack[] = []
+  let room: { ctx: AudioContext; air: GainNode; speech: Promise<AudioBuffer> } | undefined
+
+  function enterRoom() {
+    const ctx = room?.ctx ?? new AudioContext()
+    const wav = () => Uint8Array.from(atob(wavInBase64), (char) => char.charCodeAt(0)).buffer
+    room ??= { ctx, air: new GainNode(ctx), speech: ctx.decodeAudioData(wav()) }
+    void ctx.resume()
+    return room
+  }
+
+  globalThis.microphone = {
+    failure: '',
+    devices: ['built-in'],
+    asked: [],
+    live: () => tracks.filter(({ readyState }) => readyState === 'live'),
+    async speak(times) {
+      const { ctx, air, speech } = enterRoom()
+      const buffer = await speech
+      const voice = new AudioBufferSourceNode(ctx, { buffer, loop: true })
+      voice.connect(air)
+      voice.start(0, 0, times * buffer.duration)
+      await new Promise((over) => voice.addEventListener('ended', over))
+    },
+    unplug() {
+      for (const track of microphone.live()) {
+        track.stop()
+        track.dispatchEvent(new Event('ended'))
+      }
+    },
+  }
+
+  Object.assign(MediaDevices.prototype, {
+    enumerateDevices: async () => microphone.devices.map((id) => ({ kind: 'audioinput', deviceId: id, label: id })),
+    async getUserMedia({ audio }: { audio: { deviceId?: { exact: string } } }) {
+      const chosen = audio.deviceId?.exact ?? ''
+      microphone.asked.push(chosen)
+      if (microphone.failure) throw new DOMException('The microphone says no', microphone.failure)
+      if (chosen && !microphone.devices.includes(chosen)) throw new DOMException('', 'OverconstrainedError')
+      const { ctx, air } = enterRoom()
+      const plug = ctx.createMediaStreamDestination()
+      air.connect(plug)
+      tracks.push(...plug.stream.getTracks())
+      return plug.stream
+    },
+  })
+}
