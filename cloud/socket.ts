@@ -104,7 +104,8 @@ function tellHowThingsStand(line: Line): void {
 
 function receive(service: Service, line: Line, raw: Fields): void {
   const { frame, extra } = cleanUplink(raw)
-  if (extra.length > 0) service.tap?.noteExtra(asText(raw.type), extra)
+  // A voice report may say more than its receiver keeps.
+  if (extra.length > 0 && raw.type !== FRAME.CLIENT_VOICE_ERROR) service.tap?.noteExtra(asText(raw.type), extra)
   handleFrame(line, frame)
 }
 
