@@ -13,7 +13,6 @@ const OFFERS: Partial<Dashboard> = {
   modelSwitch: true,
   latestConnectorVersion: LATEST_CONNECTOR,
   mcpEndpoints: [],
-  voiceByBrain: {},
   quotaAccount: null,
   assistantEffort: { supported: ['low', 'high'], default: 'low', choice: 'auto', revision: 1, actual: 'low' },
   byoProviders: [
@@ -48,6 +47,8 @@ export function dashboardOf(account: Account): Dashboard {
     })),
     ...(speechLang && { speechLang }),
     ...(mutedThreads.size > 0 && { speakOff: [...mutedThreads] }),
+    ...(account.statusVoiceOff && { statusVoiceOff: true }),
+    voiceByBrain: { ...account.voices },
     ...OFFERS,
     ...account.dashboardExtras,
   }

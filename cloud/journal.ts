@@ -11,6 +11,8 @@ export type JournalEntry =
   | { kind: 'request'; device: string; method: string; path: string; query: Record<string, string> }
   /** Fields of an uplink frame that the contract does not name. */
   | { kind: 'extra'; type: string; fields: string[] }
+  /** Sound outside a voice message, or one message inside another. */
+  | { kind: 'mixed'; how: string }
   | { kind: 'crash'; report: Fields }
 
 export interface Journal {
@@ -18,9 +20,9 @@ export interface Journal {
   note(entry: JournalEntry): void
   of<Kind extends JournalEntry['kind']>(kind: Kind): (JournalEntry & { kind: Kind })[]
   /** The frames of this name so far, whichever way they went. */
-  frames(type: UpName | DownName): Fields[]
+  frames(type: UpName | DownName | 'bytes'): Fields[]
   /** The next frame of this name that no earlier call has returned, whether it has passed already or is yet to. */
-  until(type: UpName | DownName, matches?: (frame: Fields) => boolean): Promise<Fields>
+  until(type: UpName | DownName | 'bytes', matches?: (frame: Fields) => boolean): Promise<Fields>
 }
 
 const UNTIL_MS = 10_000

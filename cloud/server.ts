@@ -87,6 +87,9 @@ export async function createCloud(options: Partial<ServiceOptions> = {}) {
     texts: (thread: ThreadId, of = me) =>
       entriesOf(of, thread).flatMap(({ text, edited }) => edited?.text ?? (text || [])),
 
+    /** What is understood of the next segments of speech, one text each. With null the recogniser fails. */
+    hear: (...words: (string | null)[]) => void me.toHear.push(...words),
+
     /** From now on `script` answers every line, in any thread. */
     script(script: Script, of = me): void {
       of.script = script

@@ -61,6 +61,8 @@ export interface Tap {
   intercepts(request: IncomingMessage, response: ServerResponse): Promise<boolean>
   /** Fields of an uplink frame that its list does not name. */
   noteExtra(type: string, fields: string[]): void
+  /** The parts of voice messages came out of order. */
+  noteMixed(how: string): void
 }
 
 export const USUAL_POLICY: Readonly<Policy> = {

@@ -15,7 +15,7 @@ export function threadSettings(account: Account, brain: ThreadId): Down<'brain_s
   return {
     type: FRAME.BRAIN_SETTINGS,
     brain,
-    voice: '',
+    voice: account.voices[brain] ?? '',
     ...(account.mutedThreads.has(brain) && { speak: false }),
     ...(agent && { level: agent.capabilities?.effort?.default, model: agent.model }),
   }
@@ -40,6 +40,20 @@ export function setSpeak({ account }: Line, { brain, on }: Fields): void {
   if (on) account.mutedThreads.delete(thread)
   else account.mutedThreads.add(thread)
   announce(account, threadSettings(account, thread))
+  announceDashboard(account)
+}
+
+export function setVoice({ account }: Line, { brain = account.activeThread, voice }: Fields): void {
+  if (typeof voice !== 'string') return
+  const thread = threadNamed(brain)
+  account.voices[thread] = voice
+  announce(account, threadSettings(account, thread))
+  announceDashboard(account)
+}
+
+export function setStatusVoice({ account }: Line, { on }: Fields): void {
+  if (typeof on !== 'boolean') return
+  account.statusVoiceOff = !on
   announceDashboard(account)
 }
 

@@ -19,6 +19,7 @@ import { cleanDownlink, cleanUplink } from './socket/lists'
 import { attach, instanceFor, replayMissed } from './socket/resume'
 import { type Account, ASSISTANT, agentsOf, threadsOf } from './store'
 import { bearerOf } from './tokens'
+import { takeAudio } from './voice-in'
 
 export const CLOSE_REFUSED = 1008
 export const CLOSE_RESTARTING = 1012
@@ -65,6 +66,7 @@ function openLine(service: Service, account: Account, socket: WebSocket, request
     wantsWork: query.get('work') === '1',
     visible: true,
     justPulled: false,
+    noteMixed: (how) => service.tap?.noteMixed(how),
     send: (frame) => carry(service, 'down', line, cleanDownlink(frame), (sent) => socket.send(JSON.stringify(sent))),
   }
   if (service.tap && !service.tap.admits(line)) {
@@ -76,6 +78,10 @@ function openLine(service: Service, account: Account, socket: WebSocket, request
   socket.on('message', (data, isBytes) => {
     const frame = isBytes ? undefined : parseJson(String(data))
     if (isRecord(frame)) carry(service, 'up', line, frame, (raw) => receive(service, line, raw))
+    else if (isBytes && Buffer.isBuffer(data) && account.email) {
+      // Sound passes a test's faults and journal in order with the frames, as a stand-in that names its size.
+      carry(service, 'up', line, { type: 'bytes', length: data.length }, () => takeAudio(line, data))
+    }
   })
 
   line.send({ type: FRAME.READY, uid: account.uid })

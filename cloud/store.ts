@@ -9,6 +9,7 @@ import type { StoredFile } from './files'
 import type { Service } from './service'
 import type { Instance } from './socket/line'
 import type { Desk, Script } from './turns'
+import type { HeldGroup } from './voice-in'
 
 export interface Account extends Identity, Conversations, Settings, Running {
   clock: Clock
@@ -57,12 +58,18 @@ interface Settings {
   /** Names given by the user; the rows keep the computer's own. */
   agentNames: Table<string>
   mutedThreads: Set<ThreadId>
+  /** The voice that speaks in a thread, where one was chosen. */
+  voices: Table<string>
+  statusVoiceOff: boolean
 }
 
 /** What a restart of the process would lose. */
 interface Running {
   instances: Map<string, Instance>
   desks: Map<ThreadId, Desk>
+  heldGroups: Map<string, HeldGroup>
+  /** The words of the next segments of speech; with null the recogniser fails. */
+  toHear: (string | null)[]
   lastTurn: number
   /** Work ended while no device was there to see it. */
   missedWork: boolean
@@ -108,8 +115,12 @@ export function createAccount(service: Service, known: Partial<Identity> = {}): 
     activeThread: ASSISTANT,
     agentNames: table(),
     mutedThreads: new Set(),
+    voices: table(),
+    statusVoiceOff: false,
     instances: new Map(),
     desks: new Map(),
+    heldGroups: new Map(),
+    toHear: [],
     lastTurn: 0,
     missedWork: false,
   }

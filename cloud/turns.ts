@@ -41,6 +41,8 @@ export interface Input {
   entry: Entry
   /** The files that came with it, one entry each. */
   files?: Entry[]
+  /** What the person said, when they spoke: 16-bit PCM at 16 kHz. */
+  recording?: Buffer
   from: Instance
 }
 
@@ -105,6 +107,7 @@ export function abandonTurns(account: Account): void {
     queue.length = 0
   }
   account.desks.clear()
+  account.heldGroups.clear()
   account.lastTurn = 0
 }
 
@@ -185,7 +188,7 @@ function handIn(turn: RunningTurn, input: Input): void {
   clock.after(READ_AFTER_MS, read, turn.ended.signal)
 }
 
-function quoteOf(value: unknown): QuoteRef | undefined {
+export function quoteOf(value: unknown): QuoteRef | undefined {
   const quote = asRecord(value)
   const seq = asNumber(quote.seq)
   const ts = asNumber(quote.ts)

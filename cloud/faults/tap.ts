@@ -50,6 +50,7 @@ export function createTap(rules: Set<Rule>, journal: Journal): Tap {
       for (const rule of [...rules]) if (await rule.intercepts?.(request, response)) return true
       return false
     },
+    noteMixed: (how) => journal.note({ kind: 'mixed', how }),
     noteExtra: (type, fields) => journal.note({ kind: 'extra', type, fields }),
   }
 }

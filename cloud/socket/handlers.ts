@@ -12,6 +12,7 @@ import type { Fields } from '../service'
 import * as settings from '../settings'
 import { agentOfThread, threadNamed } from '../store'
 import { stopThread, takeLine } from '../turns'
+import { endAudio, endCall, endGroup, startAudio } from '../voice-in'
 import { isWatching, type Line } from './line'
 
 type Handler = (line: Line, frame: Fields) => void
@@ -33,9 +34,16 @@ const HANDLERS = table<Handler>({
   [FRAME.QUEUE_NOW]: (line, frame) => changeQueue(line, 'now', frame),
   [FRAME.NEW_SESSION]: startNewConversation,
 
+  [FRAME.AUDIO_START]: startAudio,
+  [FRAME.AUDIO_END]: endAudio,
+  [FRAME.UTTERANCE_GROUP_END]: endGroup,
+  [FRAME.CALL_END]: endCall,
+
   [FRAME.SET_LANG]: settings.setLang,
   [FRAME.SET_SPEECH_LANG]: settings.setSpeechLang,
   [FRAME.SET_SPEAK]: settings.setSpeak,
+  [FRAME.SET_VOICE]: settings.setVoice,
+  [FRAME.SET_STATUS_VOICE]: settings.setStatusVoice,
   [FRAME.SET_AGENT_NAME]: settings.setAgentName,
   [FRAME.SET_BRAIN]: settings.setBrain,
   [FRAME.SET_ASSISTANT_BRAIN]: settings.setAssistantBrain,

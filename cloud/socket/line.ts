@@ -5,6 +5,7 @@ import type { WebSocket } from 'ws'
 import { FRAME } from '@/wire/frames'
 import type { DownFrame, DownName, ThreadId } from '@/wire/types'
 import type { Account } from '../store'
+import type { OpenUpload } from '../voice-in'
 
 export interface Line {
   socket: WebSocket
@@ -20,7 +21,10 @@ export interface Line {
   view?: string
   /** It asked for a dashboard a moment ago. */
   justPulled: boolean
+  /** The voice message that is coming in. */
+  upload?: OpenUpload
   send(frame: DownFrame): void
+  noteMixed(how: string): void
 }
 
 export interface Instance {

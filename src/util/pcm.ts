@@ -27,6 +27,11 @@ export function b64Pcm16ToF32(base64 = ''): Float32Array<ArrayBuffer> {
   return samples
 }
 
+/** The length of a recording as the cloud notes it: seconds, to a tenth. */
+export function voiceSecsLikeServer(samples: number): number {
+  return samples > 0 ? Math.round((samples / VOICE_RATE_HZ) * 10) / 10 : 0
+}
+
 export function flatten(blocks: readonly Float32Array[]): Float32Array<ArrayBuffer> {
   const whole = new Float32Array(blocks.reduce((length, block) => length + block.length, 0))
   let offset = 0

@@ -76,6 +76,7 @@ export const test = base.extend<Fixtures>({
     const crashes = cloud.journal.of('crash').map(({ report }) => `Crash report: ${report.reason}`)
     const trouble = [
       ...cloud.journal.of('extra').map(({ type, fields }) => `Outside the contract: ${fields.join(', ')} in "${type}"`),
+      ...cloud.journal.of('mixed').map(({ how }) => `Voice messages mixed on the line: ${how}`),
       ...[...pageErrors, ...crashes].filter((error) => !expectedErrors.some((pattern) => pattern.test(error))),
     ]
     if (task.result?.state === 'fail' || trouble.length > 0) await takePictures(devices, task.name)
