@@ -1,27 +1,25 @@
 /** What each agent is doing right now, and what the user calls it. */
 
 import { t } from '@/i18n'
+import { activeBrain } from '@/net/active-brain'
 import { getTransportGeneration } from '@/net/ws'
 import { uiPrompt } from '@/ui/confirm'
 import { renderMyComputersEntry } from '@/ui/my-computers'
 import { toast } from '@/ui/notify'
 import { AGENT_NAME_MAX, sanAgentName } from '@/util/agent-label'
-import { agentIdOf, agentThread } from '@/util/brain-id'
+import { agentThread } from '@/util/brain-id'
 import { type AgentStatus, reconcileSnapshotRow, sameStatus, saysSomething, statusFrom } from '@/util/busy-truth'
 import { clearTable, type Table, table } from '@/util/table'
 import { onWipe } from '@/util/wipe'
 import { FRAME } from '@/wire/frames'
-import type { AgentRow, Down, FrameHandlers, ThreadId } from '@/wire/types'
+import type { AgentRow, Down, FrameHandlers } from '@/wire/types'
 import { blockIfNotLoggedIn, wsSendForCurrentIdentity } from './account'
-import { setStatus } from './head-status'
-import { activeBrain } from './thread'
+import { showThreadStatus } from './head-status'
 
 export interface AgentsDeps {
   agentStatusMap: Table<AgentStatus>
   agentNameOverrides: Table<string>
   benchTerminal: Table<{ at: number }>
-  /** A reply is running in the open thread. */
-  getReplying(): boolean
   updateBrainName(): void
 }
 
@@ -53,12 +51,6 @@ export const frames: FrameHandlers = {
 /** Redraws whatever shows who is working. */
 export function agentLiveChanged(): void {
   renderMyComputersEntry()
-}
-
-/** What the header says of a thread whose agent is working, else "". */
-export function busyLine(thread: ThreadId): string {
-  const status = deps.agentStatusMap[agentIdOf(thread)]
-  return status?.busy ? status.activity || t('head.replying') : ''
 }
 
 /** The end of a task ends a busy state, whatever the times say. */
@@ -138,11 +130,8 @@ function dropStatus(agentId: string): void {
   followHeadStatus(agentId)
 }
 
-/** A running reply owns the line until it ends. */
 function followHeadStatus(agentId: string): void {
-  if (activeBrain !== agentThread(agentId)) return
-  const line = busyLine(activeBrain)
-  if (line || !deps.getReplying()) setStatus(line)
+  if (activeBrain === agentThread(agentId)) showThreadStatus()
 }
 
 function askForName(current: string): Promise<string | null> {

@@ -9,7 +9,6 @@ vi.mock('@/ui/think-fold', () => ({
   liveThinkFold: (text: string) => Object.assign(fold, { text }),
   dropLiveThink: () => Object.assign(fold, { text: '' }),
 }))
-vi.mock('./thread', () => ({ activeBrain: 'assistant' }))
 
 const statusEl = h('div')
 const line = h('div')
@@ -26,6 +25,8 @@ beforeEach(() => {
     statusEl,
     brainnameEl: h('b'),
     books,
+    agentStatusOf: () => undefined,
+    callStatusText: () => '',
     getDashReceived: () => true,
     setOrbState,
     onConnChange() {},

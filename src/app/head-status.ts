@@ -1,16 +1,17 @@
 /** The one sentence under the name in the chat header, and the connection dot. Activity always wins over the line's state. */
 
 import { t } from '@/i18n'
+import { activeBrain } from '@/net/active-brain'
 import { setAttr, setText } from '@/ui/dom'
 import { endThinking, resetTurnSeals } from '@/ui/thinkline'
 import { dotted } from '@/util/agent-label'
 import { isAgentThread, isMasterId, sameThread } from '@/util/brain-id'
 import { agentRowOf } from '@/util/brain-name'
+import type { AgentStatus } from '@/util/busy-truth'
 import { fmtElapsed } from '@/util/format'
 import type { ReplyBooks } from '@/util/reply-books'
 import { onWipe } from '@/util/wipe'
 import type { ThreadId } from '@/wire/types'
-import { activeBrain } from './thread'
 
 export type ConnState = 'connected' | 'connecting' | 'offline'
 
@@ -19,6 +20,10 @@ export interface HeadStatusDeps {
   statusEl: HTMLElement
   brainnameEl: HTMLElement
   books: ReplyBooks
+  /** What the thread's agent is doing, if it has one. */
+  agentStatusOf(thread: ThreadId): AgentStatus | undefined
+  /** The resting text: empty outside a call. */
+  callStatusText(): string
   getDashReceived(): boolean
   setOrbState(state: 'speaking'): void
   /** What `connLine` says may have changed. */
@@ -86,9 +91,13 @@ export function connLine(): StatusLine & { state: ConnState } {
   return { state: conn, text, warn: true }
 }
 
-/** The activity text of a thread whose reply is running. */
-export function headLine(thread: ThreadId): string {
-  return t(deps.books.replyMeta[thread]?.spoke ? 'head.replying' : 'voicecall.thinking')
+/** Says what holds for the open thread: its agent's activity, else its running reply, else the resting text. */
+export function showThreadStatus(): void {
+  const { replyingByBrain, replyMeta } = deps.books
+  const agent = deps.agentStatusOf(activeBrain)
+  if (agent?.busy) setStatus(agent.activity || t('head.replying'))
+  else if (!(activeBrain in replyingByBrain)) setStatus(deps.callStatusText())
+  else setStatus(t(replyMeta[activeBrain]?.spoke ? 'head.replying' : 'voicecall.thinking'))
 }
 
 /** The first text or sound of a reply. Without an open turn nothing would ever take the words back, so none are said. */

@@ -13,7 +13,7 @@ import type { ReplyBooks, ReplyMeta } from '@/util/reply-books'
 import { table } from '@/util/table'
 import { FRAME } from '@/wire/frames'
 import type { Down, FrameHandlers, ThreadId, TurnId } from '@/wire/types'
-import { renderHead, setStatus } from './head-status'
+import { renderHead, setStatus, showThreadStatus } from './head-status'
 import { contentFrames, initContent } from './reply-frames/content'
 import { activeBrain } from './thread'
 
@@ -21,8 +21,6 @@ export interface ReplyFramesDeps {
   MF: MsgFate
   replyBooks: ReplyBooks
   getAgentName(agentId: string): string
-  /** The header's resting text: empty outside a call. */
-  callStatusText(): string
   setOrbState(state: '' | 'thinking' | 'reading'): void
   SFX: { receive(): void }
 }
@@ -128,7 +126,7 @@ function stopReplying(thread: ThreadId): void {
   delete replyingByBrain[thread]
   delete replyMeta[thread]
   if (!isOpen(thread)) return
-  setStatus(deps.callStatusText())
+  showThreadStatus()
   deps.setOrbState('')
 }
 

@@ -25,6 +25,7 @@ import { uplinkBrain } from './thread'
 export { cancelPendingSessionResets, initNewSession } from './text-send/clear'
 export { textSendPending } from './text-send/line'
 export { onQueueAction } from './text-send/queue-ops'
+export { markTextSendFailed } from './text-send/retry'
 
 export interface TextSendDeps extends LineDeps, ClearDeps {
   ta: HTMLTextAreaElement

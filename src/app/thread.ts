@@ -1,5 +1,6 @@
 /** The conversation's history on this device, and the one thread of it that is on screen. */
 
+import { activeBrain } from '@/net/active-brain'
 import { local } from '@/net/storage'
 import { initHistTools } from '@/ui/hist-tools'
 import { threadTitle } from '@/util/brain-name'
@@ -16,13 +17,16 @@ import {
   renderThreadAt,
   renderThreadKeep,
 } from './thread/draw'
-import { activeBrain, dropDeleted, HS, hist, histLineOf, loadHist, persister } from './thread/store'
+import { dropDeleted, HS, hist, histLineOf, loadHist, persister } from './thread/store'
 
-export { _net, dropDupNarrationDom, keepLiveBubble, renderThread, restoreHist, setThreadSig } from './thread/draw'
+export { activeBrain, setActiveBrain, uplinkBrain } from '@/net/active-brain'
+export { _net, redrawEntries, renderThread, restoreHist, setEntryViews } from './thread/draw'
+export type { EntryViews } from './thread/entry'
 export { _auditAfterHistory, frames, setAuditAfterHistory } from './thread/history-frames'
+export { addLive, dropDupNarrationDom } from './thread/live'
 export { noteNewReply } from './thread/new-reply'
+export { setThreadSig } from './thread/paint'
 export {
-  activeBrain,
   clearBrainData,
   HKEY,
   HS,
@@ -34,10 +38,8 @@ export {
   resetEpochByBrain,
   saveHist,
   saveHistNow,
-  setActiveBrain,
   setHist,
   setResetEpochByBrain,
-  uplinkBrain,
 } from './thread/store'
 export { lastPickedThread, pickThreadLocal, switchToBrain } from './thread/switch'
 

@@ -1,44 +1,23 @@
 /**
- * Gives every input its id, and finds out what became of it when the line changed under it: the first full history of
+ * Finds out what became of an input when the line changed under it: the first full history of
  * each connection is the judge. So far only typed lines come this way.
  */
 
+import { bumpConnEpoch, connReadyAt } from '@/net/conn-epoch'
 import { outboxAfterSnapshot, outboxHas, outboxNoteFrame } from '@/net/outbox'
 import type { HistEntry } from '@/util/hist-entry'
 import { histSeqOf } from '@/util/hist-merge'
 import { isUnconfirmed, lostLines } from '@/util/lost-lines'
-import { randomChars } from '@/util/misc'
 import { serverSkew } from '@/util/server-clock'
 import type { DownFrame, WireEntry } from '@/wire/types'
 import { hist, renderThread, saveHistNow } from './thread'
 
 export { textAsServerKeeps } from '@/util/kept-text'
-export { markTextSendFailed, watchTextAck } from './voice-send/retry'
-
-/** How many connections the cloud has accepted since the page loaded. */
-export let connEpoch = 0
-/** The connection whose first full history has been taken. */
-export let snapshotEpoch = 0
-let connReadyAt = 0
-
-/** One id for the whole life of an input, through every retry. */
-export function newClientMessageId(): string {
-  // Pages that are not served securely have no UUIDs.
-  return `c_${crypto.randomUUID?.() ?? `${Date.now().toString(36)}_${randomChars(8)}`}`
-}
 
 /** The first look at every frame, before any handler. */
 export function noteVoiceAckFrame(frame: DownFrame): void {
+  if (frame.type === 'ready') bumpConnEpoch()
   outboxNoteFrame(frame)
-}
-
-export function bumpConnEpoch(): void {
-  connEpoch++
-  connReadyAt = Date.now()
-}
-
-export function setSnapshotEpoch(epoch: number): void {
-  snapshotEpoch = epoch
 }
 
 /** The outbox resends what it safely can; what it cannot, and the cloud lacks, gets the red mark. */

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openLine, tokenOf, useFakeLine } from '../../tests/support/fake-line'
 import { saveBackend } from './backend'
+import { bumpConnEpoch, takeSnapshot } from './conn-epoch'
 import * as outbox from './outbox'
 import { entries, load, restoreRecordings } from './outbox/box'
 import { getRecording } from './outbox/recordings'
@@ -20,7 +21,10 @@ beforeEach(() => {
   refused = ''
   mayLeave = true
   vi.clearAllMocks()
-  setOnMessage((_, frame) => frame && outbox.outboxNoteFrame(frame))
+  setOnMessage((_, frame) => {
+    if (frame?.type === 'ready') bumpConnEpoch()
+    if (frame) outbox.outboxNoteFrame(frame)
+  })
   outbox.initOutbox({ mayLeave: () => mayLeave, onGivenUp })
   outbox.outboxRegister('text', {
     send: ({ cmid }) => cmid !== refused && sent.push(cmid) > 0,
@@ -39,9 +43,14 @@ function ack(inputId: string): void {
   outbox.outboxInputAck({ type: 'input_ack', inputId, brain: 'assistant' })
 }
 
+function firstHistory(known: ReturnType<typeof history>): Set<string> {
+  takeSnapshot()
+  return outbox.outboxAfterSnapshot(known)
+}
+
 async function reconnect(...known: string[]): Promise<Set<string>> {
   await openLine()
-  return outbox.outboxAfterSnapshot(history(...known))
+  return firstHistory(history(...known))
 }
 
 function reload(): void {
@@ -66,7 +75,7 @@ test('what the new history lacks goes out again, oldest first, also after a relo
 test('a line that went out between the opening and the first history is neither doubled nor given up', async () => {
   const socket = await openLine()
   outbox.outboxTrack(typed('early'))
-  expect(outbox.outboxAfterSnapshot([])).toEqual(new Set(['early']))
+  expect(firstHistory([])).toEqual(new Set(['early']))
   expect(sent).toEqual([])
   socket.hangUp()
   await reconnect()
@@ -84,7 +93,7 @@ test('nothing overtakes: not a new line, not a tap, not the lines behind a faile
   expect(outbox.outboxRetry('3', { text: 'red', ts: Date.now() + 1 })).toBe(false)
 
   refused = '2'
-  outbox.outboxAfterSnapshot([])
+  firstHistory([])
   expect([sent, outbox.outboxHasWaiting()]).toEqual([['1'], true])
   refused = ''
   outbox.outboxRelease()

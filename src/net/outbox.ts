@@ -7,6 +7,7 @@
 import { attempt } from '@/util/attempt'
 import { recordsIn } from '@/util/read'
 import type { Down, DownFrame, WireEntry } from '@/wire/types'
+import { snapshotTaken } from './conn-epoch'
 import * as box from './outbox/box'
 import type { Confirmation, InputKind, KindHandlers, NewInput, OutboxEntry, RememberedLine } from './outbox/entry'
 import { isExpired } from './outbox/shelf'
@@ -30,9 +31,8 @@ let deps: OutboxDeps = { mayLeave: () => true, onGivenUp() {} }
 let loaded = false
 /** The cloud acknowledges inputs by id, and so takes each only once. Without that a resend could be answered twice. */
 let dedupe = local.get(DEDUPE_KEY) === '1'
-/** The latest connection that said `ready`, that brought its first full history, that acknowledged an input. */
+/** The latest connection that said `ready`, and that acknowledged an input. */
 let readyConn = -1
-let snapshotConn = -1
 let ackConn = -1
 let checkTimer = 0
 
@@ -121,11 +121,10 @@ export function outboxAfterSnapshot(history: readonly WireEntry[]): Set<string> 
   for (const entry of inOrder()) {
     if (known.has(entry.cmid)) box.confirm(entry, 'hist')
     else if (hasLanded(entry)) box.confirm(entry, 'landed')
-    else if (isWaiting(entry)) entry.state = 'unsent'
+    else if (mustGoOut(entry)) entry.state = 'unsent'
     else if (!isOnThisLine(entry)) continue
     cared.add(entry.cmid)
   }
-  snapshotConn = getTransportGeneration()
   outboxRelease()
   return cared
 }
@@ -192,18 +191,19 @@ function setState(cmid: string, state: OutboxEntry['state']): void {
 
 /** Whether the entry will go out by itself. One that never can must not hold up the rest. */
 function isWaiting(entry: OutboxEntry): boolean {
+  if (!snapshotTaken()) return mustGoOut(entry)
+  return !entry.unreadable && entry.state === 'unsent' && box.isOwners(entry) && entry.kind in box.kinds
+}
+
+/** Unless the history holds it: it never left, or it left on an earlier line and the cloud takes each id once. */
+function mustGoOut(entry: OutboxEntry): boolean {
   if (entry.unreadable) return false
-  if (snapshotTaken()) return entry.state === 'unsent' && box.isOwners(entry) && entry.kind in box.kinds
   return entry.state === 'unsent' || (entry.state === 'sent' && dedupe && !isOnThisLine(entry))
 }
 
 /** Its acknowledgement is still due. */
 function isOnThisLine({ state, sentConn }: OutboxEntry): boolean {
   return state === 'sent' && sentConn === getTransportGeneration()
-}
-
-function snapshotTaken(): boolean {
-  return snapshotConn === getTransportGeneration()
 }
 
 function hasLanded(entry: OutboxEntry): boolean {
@@ -213,7 +213,6 @@ function hasLanded(entry: OutboxEntry): boolean {
 function onReady({ uid }: Down<'ready'>): void {
   // A native call reconnects inside one generation of the transport; only its second `ready` tells.
   if (readyConn === getTransportGeneration()) {
-    snapshotConn = -1
     for (const entry of box.entries.values()) entry.sentConn = undefined
   }
   readyConn = getTransportGeneration()

@@ -10,6 +10,7 @@ import {
 import { applyLang, pickInitialLang } from '@/app/lang'
 import { applyBackendMode } from '@/app/onboard'
 import { restoreHist } from '@/app/thread'
+import { markOrphanedLines } from '@/app/voice-send'
 import { APPVER } from '@/app-version'
 import { getBackend, saveBackend } from '@/net/backend'
 import { reportClientError } from '@/net/client-error'
@@ -40,6 +41,7 @@ export async function boot(): Promise<void> {
   enforceDataOwner()
   restoreAcctHint()
 
+  markOrphanedLines()
   restoreHist()
   openDeferredThread()
 

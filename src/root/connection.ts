@@ -5,9 +5,10 @@ import { renderHead, setConn, setStatus } from '@/app/head-status'
 import { showOnboarding } from '@/app/onboard'
 import { endAnsweredTurns } from '@/app/reply-frames'
 import { activeBrain } from '@/app/thread'
-import { bumpConnEpoch, connEpoch, judgeTextsAfterSnapshot, setSnapshotEpoch, snapshotEpoch } from '@/app/voice-send'
+import { judgeTextsAfterSnapshot } from '@/app/voice-send'
 import { t } from '@/i18n'
 import { reportClientError } from '@/net/client-error'
+import { takeSnapshot } from '@/net/conn-epoch'
 import {
   type ConnectionDetail,
   type ConnectionState,
@@ -57,9 +58,8 @@ export function ensureSession(): void {
 /** The first full history of a connection tells what became of the lines sent on earlier ones. */
 export function afterHistoryFrame(frame: Down<'history'>): void {
   endAnsweredTurns(frame)
-  if (frame.reconcile || connEpoch === 0 || connEpoch === snapshotEpoch) return
+  if (frame.reconcile || !takeSnapshot()) return
   try {
-    setSnapshotEpoch(connEpoch)
     judgeTextsAfterSnapshot(recordsIn(frame.entries))
   } catch (error) {
     reportClientError('after_history_frame', { message: messageOf(error) })
@@ -69,9 +69,6 @@ export function afterHistoryFrame(frame: Down<'history'>): void {
 function applyConnState(state: ConnectionState, detail: ConnectionDetail = {}): void {
   switch (state) {
     case 'connected':
-      bumpConnEpoch()
-      setConn(state)
-      break
     case 'connecting':
       setConn(state)
       break

@@ -1,7 +1,7 @@
 /** The frames that no single block owns: they touch several, or end in a notice. */
 
-import { agentLiveChanged, applyAgentDone, busyLine } from '@/app/agents'
-import { headLine, setStatus } from '@/app/head-status'
+import { agentLiveChanged, applyAgentDone } from '@/app/agents'
+import { setStatus, showThreadStatus } from '@/app/head-status'
 import { endCancelledTurn } from '@/app/reply-frames'
 import { activeBrain, clearBrainData, HS, renderThread, switchToBrain } from '@/app/thread'
 import { t } from '@/i18n'
@@ -17,7 +17,7 @@ import { FRAME } from '@/wire/frames'
 import type { Down, FrameHandlers } from '@/wire/types'
 import { applyServerResetEpoch, runDash } from './dashboard'
 import { updateBrainModel } from './header'
-import { permPending, replyBooks, usageByBrain } from './state'
+import { permPending, usageByBrain } from './state'
 import { MF } from './wiring/transcript'
 
 const CATCHUP_MS = 4000
@@ -50,7 +50,7 @@ function onAgentDone(frame: Down<'agent_done'>): void {
 
 function onBrainSwitched({ brain }: Down<'brain_switched'>): void {
   switchToBrain(brain, false)
-  setStatus(busyLine(activeBrain) || (activeBrain in replyBooks.replyingByBrain ? headLine(activeBrain) : ''))
+  showThreadStatus()
 }
 
 function onClearBrain({ brain, resetEpoch }: Down<'clear_brain'>): void {

@@ -23,6 +23,8 @@ beforeEach(() => {
     statusEl: h('div'),
     brainnameEl: titleEl,
     books: replyBooks,
+    agentStatusOf: () => undefined,
+    callStatusText: () => '',
     getDashReceived: () => true,
     setOrbState: nothing,
     onConnChange: nothing,

@@ -1,6 +1,6 @@
 /** The first screen loads only what it shows. Once it stands, the rest is fetched, so that it opens without a line too. */
 
-import { connEpoch } from '@/app/voice-send'
+import { connEpoch } from '@/net/conn-epoch'
 
 /** The start, and the lines that waited for the connection, have the network to themselves for this long. */
 const PREFETCH_AFTER_MS = 1000

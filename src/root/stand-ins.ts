@@ -20,8 +20,6 @@ export const releaseMic = async (_stayOffline: boolean) => true
 
 export const stopVoice = () => {}
 
-export { transcriptBubble as addVoiceBubble } from '@/ui/plain-entries'
-
 // The native shells
 
 /** The native voice-call bridge. */
@@ -58,14 +56,10 @@ export const clearStaged = () => {}
 
 // Agents' live work
 
-export { plainReceipts as receiptsEl, plainWork as workBlockEl } from '@/ui/plain-entries'
-
 /** An agent's background tasks that are queued or running. */
 export const helperLive = (_agentId: string) => ({ n: 0 })
 
 // Usage, models and agent management
-
-export { compactDivider as compactMarkEl } from '@/ui/plain-entries'
 
 export const renderQuota = (_quota: unknown, _known: boolean) => {}
 

@@ -6,10 +6,11 @@ import { countArrival, initScroll, mayTrim, pinInNextFrame } from './bubble/scro
 import { h, setAttr, setText } from './dom'
 import { renderMarkdown } from './mdrender'
 
-export { ANNOUNCED_MAX, announce, initAnnouncer } from './bubble/announce'
+export { ANNOUNCED_MAX, announce, initAnnouncer } from './announce'
 export {
   backToBottom,
   holdScroll,
+  keepPlace,
   onScrollState,
   pinBottomSoon,
   pinInNextFrame,
@@ -81,13 +82,21 @@ export function rememberRawText(el: Element, text = ''): void {
   rawTexts.set(el, text)
 }
 
+/** At the end of the log, but above the residents that stay below every message. */
+export function appendAboveResidents<El extends Element>(el: El): El {
+  let below: Element | null = null
+  for (let node = logEl.lastElementChild; node?.hasAttribute('data-below'); node = node.previousElementSibling)
+    below = node
+  return logEl.insertBefore(el, below)
+}
+
 function landMessage(el: HTMLElement, side: string): HTMLElement {
   if (!isOwn(side)) countArrival()
   return land(el, side)
 }
 
 function land(el: HTMLElement, side: string): HTMLElement {
-  logEl.append(el)
+  appendAboveResidents(el)
   if (mayTrim()) {
     for (let excess = logEl.childElementCount - LOG_DOM_MAX; excess > 0; excess--) logEl.firstElementChild?.remove()
   }

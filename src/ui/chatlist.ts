@@ -1,16 +1,16 @@
 /** The home list: the cloud assistant, then each computer with its agents. It only draws; every action is its caller's. */
 
-import { t } from '@/i18n'
+import { getCurLang, t } from '@/i18n'
 import { local } from '@/net/storage'
 import { validKind } from '@/util/agent-filter'
 import { findAgent } from '@/util/agent-normalize'
 import { asRecord } from '@/util/read'
-import { sameItems } from '@/util/signature'
+import { createSignature } from '@/util/signature'
 import { table } from '@/util/table'
 import type { ThreadId } from '@/wire/types'
 import { watchClocks } from './chatlist/clock'
 import { arrange, createPool } from './chatlist/keep'
-import { type GroupModel, type ListFacts, type ListModel, listInputs, listModel, type RowModel } from './chatlist/model'
+import { type GroupModel, type ListFacts, type ListModel, listModel, type RowModel } from './chatlist/model'
 import { type ChipModel, chipView, groupHeadView, rowView } from './chatlist/views'
 import { h, setAttr, setText } from './dom'
 import { beginInlineRename, type InlineEditor, type OnRename } from './inline-rename'
@@ -36,7 +36,7 @@ export function createChatList({ el, getFacts, onPick, onRename }: ChatListDeps)
   const rows = createPool((row: RowModel) =>
     rowView(row, { pick: onPick, rename: ({ agentId, name }) => onRename(agentId, name), renameInPlace }),
   )
-  let drawnInputs: unknown[] = []
+  const drawn = createSignature()
   let edit: { agentId: string; editor: InlineEditor } | undefined
 
   return renderChatList
@@ -49,10 +49,8 @@ export function createChatList({ el, getFacts, onPick, onRename }: ChatListDeps)
       if (!findAgent(facts.computers, agentId)) editor.cancel()
       return
     }
-    const inputs = listInputs(facts, choices)
-    if (sameItems(inputs, drawnInputs)) return
-    drawnInputs = inputs
-    draw(listModel(facts, choices))
+    const model = listModel(facts, choices)
+    if (drawn.changed([getCurLang(), model])) draw(model)
   }
 
   function draw(model: ListModel): void {

@@ -1,21 +1,14 @@
-/** A file from the assistant, as a chip with its name. Pictures and videos are chips too until there is a viewer. */
+/** A file in the log, as a chip with its name. */
 
 import { t } from '@/i18n'
 import { safeRelayUrl } from '@/net/relay-url'
 import { fileTypeIcon } from '@/util/file-icon'
-import { bubble } from './bubble'
 import { h } from './dom'
 
 interface IncomingFile {
   url?: string
   name?: string
   mime?: string
-}
-
-export function renderIncomingFile(file: IncomingFile): HTMLElement {
-  const el = bubble('cc')
-  el.append(fileChip(file))
-  return el
 }
 
 /** An address that the sanitiser refuses leaves the name without a link. */

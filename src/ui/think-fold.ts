@@ -5,8 +5,9 @@ import type { HistEntry } from '@/util/hist-entry'
 import { trimSet } from '@/util/misc'
 import { asText } from '@/util/read'
 import { onWipe } from '@/util/wipe'
-import { logEl, pinInNextFrame, scrollBottomIfPinned } from './bubble'
+import { appendAboveResidents, scrollBottomIfPinned } from './bubble'
 import { h, setText } from './dom'
+import { leave, reside } from './log-patch'
 
 type Thought = Pick<HistEntry, 'r' | 'thinking' | 'rid' | 'seq'> & { ts?: number }
 
@@ -20,8 +21,8 @@ let live: { fold: HTMLElement; body: HTMLElement } | undefined
 /** The live fold was open when it went; the reply's own fold is to open in its place. */
 let handOver = false
 
-export function appendThinkFold(entry: Thought): void {
-  if (!entry.thinking || !hasThinking(entry)) return
+export function appendThinkFold(entry: Thought): HTMLElement | undefined {
+  if (!entry.thinking || !hasThinking(entry)) return undefined
   const id = entry.rid || `${entry.seq ?? 0}_${entry.ts ?? 0}`
   // A full redraw draws the old entries first, and none of them is the reply that was being thought about.
   if (handOver && !seenIds.has(id)) {
@@ -31,7 +32,7 @@ export function appendThinkFold(entry: Thought): void {
   seenIds.add(id)
   trimSet(seenIds, SEEN_MAX)
   const cut = entry.thinking.truncated === true && h('div', { class: 'tk-cut' }, t('think.truncated'))
-  logEl.append(foldAround(id, foldBody(entry.thinking.text, cut)))
+  return appendAboveResidents(foldAround(id, foldBody(entry.thinking.text, cut)))
 }
 
 /** Shows all that was thought so far in the running turn, at the end of the log. */
@@ -41,23 +42,20 @@ export function liveThinkFold(thinking = ''): void {
     dropLiveThink()
     return
   }
-  if (live?.fold.parentNode === logEl) setText(live.body, text)
+  if (live) setText(live.body, text)
   else {
     const body = foldBody(text)
     live = { body, fold: foldAround(LIVE_ID, body) }
     live.fold.classList.add('tk-live')
-    logEl.append(live.fold)
   }
+  reside(live.fold, { end: 'thinking' })
   scrollBottomIfPinned()
 }
 
 export function dropLiveThink(): void {
   if (openIds.delete(LIVE_ID)) handOver = true
-  if (!live) return
-  live.fold.remove()
+  if (live) leave(live.fold)
   live = undefined
-  // The log slips back by the fold's height, which must not be taken for the reader scrolling up.
-  pinInNextFrame(false)
 }
 
 export function resetThinkFolds(): void {

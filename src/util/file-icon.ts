@@ -1,5 +1,6 @@
 /** Which sign a file chip shows. No sign holds a blank: the chip's name begins after the first one. */
 
+import { asText } from './read'
 import { table } from './table'
 
 const PDF = '📕'
@@ -49,7 +50,8 @@ const BY_MIME_WORD: MimeRules = [
   [/^text\/|json|javascript|xml|x-sh|x-python|x-httpd/, CODE],
 ]
 
-export function fileTypeIcon(name = '', mime = ''): string {
+export function fileTypeIcon(givenName?: string, givenMime?: string): string {
+  const [name, mime] = [asText(givenName), asText(givenMime)]
   const byMime = (rules: MimeRules) => rules.find(([pattern]) => pattern.test(mime.toLowerCase()))?.[1]
   const dot = name.lastIndexOf('.')
   const ext = dot > 0 ? name.slice(dot + 1) : ''

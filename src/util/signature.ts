@@ -21,8 +21,3 @@ export function createSignature(): Signature {
     },
   }
 }
-
-/** For a long flat list of plain values this is several times cheaper than a signature. */
-export function sameItems(a: readonly unknown[], b: readonly unknown[]): boolean {
-  return a.length === b.length && a.every((item, at) => Object.is(item, b[at]))
-}

@@ -3,17 +3,15 @@
  * There is no player yet, so a spoken reply leaves its words.
  */
 
-import { announce, stamp, textBubble } from '@/ui/bubble'
-import { tagBubble } from '@/ui/hist-tools'
-import { renderIncomingFile } from '@/ui/incoming-file'
+import { activeBrain, isOpenThread } from '@/net/active-brain'
+import { announce } from '@/ui/bubble'
 import { spokenText } from '@/ui/mdrender'
-import { sameThread } from '@/util/brain-id'
 import type { HistEntry } from '@/util/hist-entry'
 import { asText } from '@/util/read'
 import { FRAME } from '@/wire/frames'
 import type { Down, FrameHandlers, ThreadId } from '@/wire/types'
 import { beginSpeak } from '../head-status'
-import { activeBrain, dropDupNarrationDom, keepLiveBubble, noteNewReply, pushHist } from '../thread'
+import { addLive, dropDupNarrationDom, noteNewReply } from '../thread'
 
 /** Pieces that follow each other faster than this just appear: a dozen entrances at once only cost frames. */
 const BURST_MS = 120
@@ -39,31 +37,23 @@ function onWords(brain: ThreadId | undefined, piece: Omit<HistEntry, 'r'>): void
   const text = asText(piece.text)
   beginSpeak(thread)
   if (!text.trim()) return
-  deliver(thread, piece, () => {
-    dropDupNarrationDom(text)
-    const bubble = textBubble('cc', text)
-    bubble.classList.toggle('ew-noenter', performance.now() - lastPieceAt < BURST_MS)
-    lastPieceAt = performance.now()
-    return bubble
-  })
+  if (isOpenThread(thread)) dropDupNarrationDom(text)
+  deliver(thread, piece)
 }
 
 function onFile(frame: Down<'file'>): void {
   const file = { url: asText(frame.url), name: asText(frame.name), mime: asText(frame.mime) }
   const kind = (['image', 'video'] as const).find((media) => file.mime.startsWith(`${media}/`)) ?? 'file'
-  deliver(frame.brain || activeBrain, { kind, ...file }, () => renderIncomingFile(file))
+  deliver(frame.brain || activeBrain, { kind, ...file })
 }
 
-function deliver(thread: ThreadId, piece: Omit<HistEntry, 'r'>, draw: () => HTMLElement): void {
-  const entry: HistEntry = { r: 'cc', brain: thread, ts: Date.now(), ...piece }
-  pushHist(entry)
-  if (sameThread(thread, activeBrain)) {
+function deliver(thread: ThreadId, piece: Omit<HistEntry, 'r'>): void {
+  const bubble = addLive({ r: 'cc', brain: thread, ...piece })
+  if (bubble) {
     tones.receive()
-    const bubble = draw()
-    tagBubble(bubble, entry)
+    bubble.classList.toggle('ew-noenter', performance.now() - lastPieceAt < BURST_MS)
+    lastPieceAt = performance.now()
     announce(spokenText(bubble))
-    stamp('cc', Date.now())
-    keepLiveBubble(entry, bubble)
   }
   noteNewReply(thread, true)
 }

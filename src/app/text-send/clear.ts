@@ -4,6 +4,7 @@
  */
 
 import { t } from '@/i18n'
+import { newClientMessageId } from '@/net/message-id'
 import { wsSendConfirmed } from '@/net/ws'
 import { uiConfirm } from '@/ui/confirm'
 import { setError, toast } from '@/ui/notify'
@@ -19,7 +20,6 @@ import { FRAME } from '@/wire/frames'
 import type { Down, ThreadId } from '@/wire/types'
 import { setStatus } from '../head-status'
 import { activeBrain, clearBrainData, HS, renderThread } from '../thread'
-import { newClientMessageId } from '../voice-send'
 
 export interface ClearDeps {
   replyBooks: ReplyBooks

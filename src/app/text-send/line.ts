@@ -1,21 +1,20 @@
 /** One typed line: sent or parked first, and only then drawn and stored. */
 
 import { t } from '@/i18n'
+import { newClientMessageId } from '@/net/message-id'
 import { outboxAdd, outboxHasWaiting, outboxTrack } from '@/net/outbox'
 import { connect, deviceTz, getReadyState, getTransportOwner } from '@/net/ws'
-import { announce, stamp, textBubble } from '@/ui/bubble'
-import { clearQuote, quoteBlock } from '@/ui/hist-tools'
+import { announce } from '@/ui/bubble'
+import { clearQuote } from '@/ui/hist-tools'
 import type { MsgFate } from '@/ui/msg-fate'
-import { sendWaitEl } from '@/ui/send-wait'
-import { sameThread } from '@/util/brain-id'
 import type { HistEntry } from '@/util/hist-entry'
 import { watchIdentity } from '@/util/identity'
 import { FRAME } from '@/wire/frames'
 import type { QuoteRef, ThreadId, Up } from '@/wire/types'
 import { wsSendForCurrentIdentity } from '../account'
 import { chatHidden } from '../chat-shown'
-import { activeBrain, keepLiveBubble, pickThreadLocal, pushHist, uplinkBrain } from '../thread'
-import { newClientMessageId, watchTextAck } from '../voice-send'
+import { addLive, pickThreadLocal, uplinkBrain } from '../thread'
+import { watchTextAck } from './retry'
 
 export interface LineDeps {
   MF: MsgFate
@@ -86,12 +85,9 @@ function keep(line: Line, frame: Up<'text'>, parked: boolean): void {
   if (quote) clearQuote()
   // The composer also stands under the list, where a line would seem to vanish.
   if (chatHidden()) pickThreadLocal(brain)
-  const bubble = sameThread(brain, activeBrain) ? draw(line, parked) : undefined
-  deps.MF.track(cmid, bubble, brain, text)
-
   const entry: HistEntry = { r: 'me', kind: 'text', ...line, ...(parked && { wait: 1 }) }
-  pushHist(entry)
-  if (bubble) keepLiveBubble(entry, bubble)
+  deps.MF.track(cmid, addLive(entry), brain, text)
+
   const record = { cmid, kind: 'text', brain, payload: frame, quote } as const
   if (parked) {
     outboxAdd(record)
@@ -101,12 +97,4 @@ function keep(line: Line, frame: Up<'text'>, parked: boolean): void {
     outboxTrack(record)
     watchTextAck(entry)
   }
-}
-
-function draw({ text, quote }: Line, parked: boolean): HTMLElement {
-  const bubble = textBubble('me', text)
-  if (quote) bubble.prepend(quoteBlock(quote))
-  if (parked) bubble.append(sendWaitEl())
-  stamp('me', Date.now())
-  return bubble
 }

@@ -7,13 +7,7 @@ import type { Down, ThreadId } from '@/wire/types'
 export interface ThreadDeps {
   tools: Pick<HistToolsDeps, 'composer' | 'composeRow' | 'headRight' | 'nameButton' | 'searchButton' | 'hasStaged'>
 
-  // Entries that other blocks know how to draw.
-  addVoiceBubble(entry: HistEntry): HTMLElement
-  workBlockEl(entry: HistEntry): HTMLElement | undefined
-  receiptsEl(entry: HistEntry): HTMLElement | undefined
-  compactMarkEl(entry: HistEntry): HTMLElement
-  /** After a redraw: puts back what stands in the log without being history. */
-  remountLive(): void
+  markTextSendFailed(bubble: HTMLElement, line: HistEntry): void
 
   /** Another thread is on screen. Each step is guarded by itself. */
   onThreadChange: ((thread: ThreadId) => void)[]

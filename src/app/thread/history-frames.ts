@@ -1,5 +1,6 @@
 /** Takes the cloud's `history` and `history_removed` frames into the local list, and does what follows from them. */
 
+import { activeBrain } from '@/net/active-brain'
 import { ackRenderedReplies } from '@/net/reply-ack'
 import { ANNOUNCED_MAX, announce } from '@/ui/bubble'
 import { chatOpen, onSyncChange } from '@/ui/hist-tools'
@@ -13,9 +14,10 @@ import { interimLandedOnly, isAssistantReply } from '@/util/hist-merge'
 import { recordsIn } from '@/util/read'
 import type { Down, FrameHandlers, ThreadId } from '@/wire/types'
 import { deps } from './deps'
-import { _net, renderNews, renderThread, setThreadSig } from './draw'
+import { _net, renderNews, renderThread } from './draw'
 import { noteNewReply } from './new-reply'
-import { activeBrain, HS, hist, inOpenThread, isReadingBack, saveHist, setHist } from './store'
+import { setThreadSig } from './paint'
+import { HS, hist, inOpenThread, isReadingBack, saveHist, setHist } from './store'
 import { switchToBrain } from './switch'
 
 type HistoryFrame = Down<'history'>

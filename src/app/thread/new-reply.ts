@@ -1,6 +1,7 @@
 /** Tells of a reply that landed where the user is not looking: a dot in the list, and a toast over another chat. */
 
 import { t } from '@/i18n'
+import { activeBrain } from '@/net/active-brain'
 import { chatOpen } from '@/ui/hist-tools'
 import { toast } from '@/ui/notify'
 import { markUnseen } from '@/ui/unseen'
@@ -9,7 +10,6 @@ import { sameThread, uKey } from '@/util/brain-id'
 import { threadTitle } from '@/util/brain-name'
 import type { ThreadId } from '@/wire/types'
 import { deps } from './deps'
-import { activeBrain } from './store'
 
 const TOAST_MS = 3000
 /** One toast per thread in this time, however much it has to say. */

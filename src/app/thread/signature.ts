@@ -9,7 +9,7 @@ interface Signed {
   sig: string
 }
 
-/** What the cloud's copy adds to a live entry. Of a plain message it changes the stamp, and nothing else. */
+/** What the cloud's copy adds to a live entry. Of a plain or spoken message it changes the stamp, and nothing else. */
 const NUMBERING = { seq: 0, ts: 0, rid: '', pend: 0 }
 const PLAIN_FIELDS = new Set([
   ...Object.keys(NUMBERING),
@@ -23,14 +23,16 @@ export function entrySig(entry: HistEntry, setting: string): string {
   const known = signed.get(entry)
   if (known?.setting === setting && isAsItWas(entry, known)) return known.sig
   // Whether the cloud has our acknowledgement does not show, and it changes for every reply.
-  const sig = threadSig(setting, '', [{ ...entry, delivered: 1, ...(isPlainMessage(entry) && NUMBERING) }])
+  const sig = threadSig(setting, '', [{ ...entry, delivered: 1, ...(keepsItsBubble(entry) && NUMBERING) }])
   signed.set(entry, { setting, fields: Object.entries(entry), sig })
   return sig
 }
 
-/** Words in a bubble with their time below: no marks, no media, nothing above them. */
-export function isPlainMessage(entry: HistEntry): boolean {
-  return entry.kind === 'text' && !!entry.ts && Object.keys(entry).every((name) => PLAIN_FIELDS.has(name))
+/** A voice that may be playing, or words with their time below: no marks, no media, nothing above them. */
+function keepsItsBubble(entry: HistEntry): boolean {
+  if (!entry.ts) return false
+  if (entry.kind === 'voice') return !entry.wait && !entry.fail
+  return entry.kind === 'text' && Object.keys(entry).every((name) => PLAIN_FIELDS.has(name))
 }
 
 /** A field that holds a record or a list may have changed inside, so it never counts as the same. */

@@ -1,8 +1,8 @@
-/** The local history of all threads in one list, its reset epochs, and which thread is open. */
+/** The local history of all threads in one list, and its reset epochs. */
 
+import { activeBrain, isOpenThread, setActiveBrain } from '@/net/active-brain'
 import { histDelete, histPage, histSearch } from '@/net/hist-api'
 import { local } from '@/net/storage'
-import { setPresenceThread } from '@/net/ws'
 import { scrollState } from '@/ui/bubble'
 import { chatOpen, onSyncChange } from '@/ui/hist-tools'
 import { brainOf, sameThread } from '@/util/brain-id'
@@ -16,8 +16,8 @@ import { bkOf } from '@/viewcore/hist-sync'
 import type { ThreadId } from '@/wire/types'
 import { attachLifecycle, createHistPersist } from '../hist-persist'
 import { deps } from './deps'
-import { setThreadSig } from './draw'
 import { noteLive } from './live-order'
+import { setThreadSig } from './paint'
 
 export { bkOf as histLineOf }
 
@@ -26,9 +26,6 @@ export const RESET_EPOCH_KEY = 'tamsel_reset_epochs'
 
 /** Merges, caps and clears replace the list: read it anew each time. */
 export let hist: HistEntry[] = []
-
-/** The thread on screen. */
-export let activeBrain: ThreadId = 'assistant'
 
 /** Thread key → how often the cloud has cleared that thread. */
 export const resetEpochByBrain = table<number>()
@@ -92,7 +89,7 @@ export function clearBrainData(thread: ThreadId): void {
   if (!thread) return
   if (dropEntries((entry) => sameThread(brainOf(entry), thread))) saveHistNow()
   // Live bubbles are in no signature: the emptied thread could look unchanged and leave them standing.
-  if (sameThread(thread, activeBrain)) setThreadSig(null)
+  if (isOpenThread(thread)) setThreadSig(null)
   deps.forgetThread(thread)
 }
 
@@ -106,17 +103,7 @@ export function isReadingBack(bk: string): boolean {
 }
 
 export function inOpenThread(entry: HistEntry): boolean {
-  return sameThread(brainOf(entry), activeBrain)
-}
-
-/** The thread that the user's own frames name. */
-export function uplinkBrain(): ThreadId {
-  return activeBrain || 'assistant'
-}
-
-export function setActiveBrain(thread: ThreadId): void {
-  activeBrain = thread
-  setPresenceThread(thread)
+  return isOpenThread(brainOf(entry))
 }
 
 export function setHist(entries: HistEntry[]): void {

@@ -1,5 +1,6 @@
 /** The only road by which another thread comes on screen. */
 
+import { activeBrain, setActiveBrain } from '@/net/active-brain'
 import { local } from '@/net/storage'
 import { goToChat } from '@/ui/tabnav'
 import { clearUnseen } from '@/ui/unseen'
@@ -8,7 +9,6 @@ import { isMasterId } from '@/util/brain-id'
 import type { ThreadId } from '@/wire/types'
 import { deps } from './deps'
 import { openAtBottom, paintOwed, renderThread } from './draw'
-import { activeBrain, setActiveBrain } from './store'
 
 const LAST_PICK_KEY = 'ew_thread'
 

@@ -11,7 +11,7 @@ import { agentIdOf, initBrainId } from '@/util/brain-id'
 import { initBrainName } from '@/util/brain-name'
 import { shouldClearStaleStatus } from '@/util/status-selfheal'
 import { getAgentName } from '../roster'
-import { aiIsSpeaking } from '../stand-ins'
+import { aiIsSpeaking, callStatusText } from '../stand-ins'
 import { agentStatusMap, replyBooks, root } from '../state'
 
 const STALE_CHECK_MS = 2000
@@ -26,6 +26,8 @@ export function wireHeader(): void {
     statusEl: byId('status'),
     brainnameEl: byId('brainname'),
     books: replyBooks,
+    agentStatusOf: (thread) => agentStatusMap[agentIdOf(thread)],
+    callStatusText,
     getDashReceived: () => root.dashReceived,
     setOrbState,
     onConnChange: showLineElsewhere,

@@ -15,15 +15,7 @@ import { renderLocalAgent } from '../dashboard/pairing'
 import { updateBrainModel, updateBrainName } from '../header'
 import { getAgentName, getComputers } from '../roster'
 import { applyServerEffort, applyServerVoice, applySpeakSettings, helperLive, slashRefresh } from '../stand-ins'
-import {
-  agentNameOverrides,
-  agentStatusMap,
-  benchTerminal,
-  modelSelByBrain,
-  replyBooks,
-  root,
-  slashByBrain,
-} from '../state'
+import { agentNameOverrides, agentStatusMap, benchTerminal, modelSelByBrain, root, slashByBrain } from '../state'
 
 export function wireRoster(): void {
   const onRename: OnRename = (...rename) => void renameAgent(...rename)
@@ -31,7 +23,6 @@ export function wireRoster(): void {
     agentStatusMap,
     agentNameOverrides,
     benchTerminal,
-    getReplying: () => activeBrain in replyBooks.replyingByBrain,
     updateBrainName,
   })
   initBrainSettings({

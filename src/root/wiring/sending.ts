@@ -13,7 +13,7 @@ import { stopPlayback } from '../audio'
 import { ensureSession } from '../connection'
 import { applyServerResetEpoch } from '../dashboard'
 import { getAgentName } from '../roster'
-import { callStatusText, flushStaged, hasStaged, slashMenuOpen } from '../stand-ins'
+import { flushStaged, hasStaged, slashMenuOpen } from '../stand-ins'
 import { agentStatusMap, replyBooks } from '../state'
 import { MF } from './transcript'
 
@@ -22,7 +22,7 @@ export function wireSending(): void {
   const sendBtn = byId('send')
   const { replyingByBrain } = replyBooks
 
-  initReplyFrames({ MF, replyBooks, getAgentName, callStatusText, setOrbState, SFX })
+  initReplyFrames({ MF, replyBooks, getAgentName, setOrbState, SFX })
   initTextSend({
     ta,
     sendBtn,

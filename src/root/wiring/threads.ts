@@ -1,12 +1,13 @@
 /** The history, the thread on screen, and the tools of the log. */
 
-import { busyLine } from '@/app/agents'
 import { brainSettingsCache, replayBrainSettings } from '@/app/brain-settings'
-import { headLine, setStatus } from '@/app/head-status'
+import { showThreadStatus } from '@/app/head-status'
 import { updateRelayUi } from '@/app/onboard'
+import { markTextSendFailed } from '@/app/text-send'
 import { initThread } from '@/app/thread'
 import { byId } from '@/ui/dom'
 import { initJumpBottom } from '@/ui/jump-bottom'
+import { onLogChange } from '@/ui/log-patch'
 import { initMsgMenu } from '@/ui/msg-menu'
 import { renderMyComputersEntry } from '@/ui/my-computers'
 import { syncSendMode } from '@/ui/reply-stop'
@@ -16,13 +17,14 @@ import type { ThreadId } from '@/wire/types'
 import { stopPlayback } from '../audio'
 import { afterHistoryFrame } from '../connection'
 import { updateBrainName } from '../header'
-import { addVoiceBubble, compactMarkEl, hasStaged, receiptsEl, slashRefresh, workBlockEl } from '../stand-ins'
+import { hasStaged, slashRefresh } from '../stand-ins'
 import { agentStatusMap, replyBooks } from '../state'
 import { MF } from './transcript'
 
 export function wireThreads(): void {
   initMsgMenu(byId('log'))
   initJumpBottom(byId('log'))
+  onLogChange(MF.remount)
   initThread({
     tools: {
       composer: byId('ta'),
@@ -32,28 +34,25 @@ export function wireThreads(): void {
       searchButton: byId('histsearch'),
       hasStaged,
     },
-    addVoiceBubble,
-    workBlockEl,
-    receiptsEl,
-    compactMarkEl,
-    remountLive: MF.remount,
-    onThreadChange: [() => stopPlayback('brain_switch'), showReplying, syncSendMode, replayBrainSettings, slashRefresh],
-    onThreadAsked: [updateBrainName, updateRelayUi, renderMyComputersEntry, showAgentActivity],
+    markTextSendFailed,
+    onThreadChange: [
+      () => stopPlayback('brain_switch'),
+      showOwnStatus,
+      syncSendMode,
+      replayBrainSettings,
+      slashRefresh,
+    ],
+    onThreadAsked: [updateBrainName, updateRelayUi, renderMyComputersEntry],
     forgetThread,
     redrawChatList: renderMyComputersEntry,
     afterHistoryFrame,
   })
 }
 
-function showReplying(thread: ThreadId): void {
+function showOwnStatus(): void {
   // The cloud assistant's thoughts must not stay under an agent's name.
   endThinking()
-  setStatus(thread in replyBooks.replyingByBrain ? headLine(thread) : '')
-}
-
-function showAgentActivity(thread: ThreadId): void {
-  const line = busyLine(thread)
-  if (line) setStatus(line)
+  showThreadStatus()
 }
 
 function forgetThread(thread: ThreadId): void {

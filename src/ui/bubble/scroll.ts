@@ -100,6 +100,18 @@ export function placeScroll(redraw: () => void, place?: () => void, jump = false
   notePosition()
 }
 
+/** Puts `el` into the log, moves it or takes it out, so that nothing else in view moves and the bottom stays the bottom. */
+export function keepPlace(change: () => void, el: Element): void {
+  const edge = up && stillRedraws === 0 ? log.getBoundingClientRect().top : undefined
+  const inView = (node: Element) => node !== el && node.getBoundingClientRect().bottom > (edge ?? 0)
+  const seen = edge === undefined ? undefined : [...log.children].find(inView)
+  const top = seen?.getBoundingClientRect().top ?? 0
+  change()
+  const drift = (seen?.getBoundingClientRect().top ?? 0) - top
+  if (Math.abs(drift) >= 1) moveTo(log.scrollTop + drift)
+  pinInNextFrame(false)
+}
+
 /** Taking rows away above someone who reads would make everything in view jump. */
 export function mayTrim(): boolean {
   return stillRedraws === 0 && !up

@@ -8,7 +8,7 @@ import { agentThread, sameThread } from '@/util/brain-id'
 import { masterName } from '@/util/brain-name'
 import { serverNow } from '@/util/server-clock'
 import type { ThreadId } from '@/wire/types'
-import { type AgentFacts, quotaOut, type RowState, rowState } from '../agent-row-state'
+import { type AgentFacts, type RowState, rowState } from '../agent-row-state'
 import { isUnseen, unseenNoticeOnly } from '../unseen'
 
 export interface ListFacts {
@@ -60,26 +60,6 @@ export interface ListModel {
 
 /** Whether an agent works is forgotten with the line, and "Idle" would be made up. */
 const UNKNOWN: RowState = { k: 'idle', text: '…', since: 0 }
-
-/**
- * Every value that `listModel` reads, flat: while these stay the same there is nothing to draw.
- * It is asked at every dashboard, so it builds no texts. One text stands for the language of them all.
- */
-export function listInputs(facts: ListFacts, choices: ListChoices): unknown[] {
-  const { activeBrain, line, liveOf, bgOf } = facts
-  const now = serverNow()
-  const inputs: unknown[] = [t('master.sub'), choices.kind, activeBrain, line.state, line.text, freshMark('assistant')]
-  for (const { computerId, name, online, agents } of facts.computers) {
-    inputs.push(computerId, name, online, choices.folded[computerId] === true, agents.length)
-    for (const { agentId, name, agentKind, online, cwd, loginTrouble, quota } of agents) {
-      const live = liveOf(agentId)
-      const bg = bgOf(agentId)
-      inputs.push(agentId, name, agentKind, online, cwd, loginTrouble?.kind, quotaOut(quota, now)?.win)
-      inputs.push(freshMark(agentThread(agentId)), live?.busy, live?.startedAt, bg?.n, bg?.since)
-    }
-  }
-  return inputs
-}
 
 export function listModel(facts: ListFacts, choices: ListChoices): ListModel {
   const chips = filterOptions(facts.computers, choices.kind)

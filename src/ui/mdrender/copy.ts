@@ -2,7 +2,7 @@
 
 import { t } from '@/i18n'
 import { copyText } from '@/util/clipboard'
-import { announce } from '../bubble/announce'
+import { announce } from '../announce'
 import { h } from '../dom'
 
 const KEY_COPIED_MS = 1500

@@ -1,7 +1,7 @@
 /** Says what is new to a screen reader. The log itself stays silent: every redraw would be read out whole. */
 
 import { onWipe } from '@/util/wipe'
-import { h } from '../dom'
+import { h } from './dom'
 
 /** Long enough to be picked up; afterwards the words would only be met twice by someone who walks the page. */
 const KEEP_MS = 5000

@@ -1,0 +1,28 @@
+/**
+ * Counts the connections that the cloud accepted, and knows whether the present one has brought its first full
+ * history. It counts `ready` frames, because a native call reconnects without the transport noticing.
+ */
+
+import { getTransportGeneration } from './ws'
+
+export let connEpoch = 0
+export let connReadyAt = 0
+/** The transport's generation when the present connection brought its first full history. */
+let snapshotGeneration: number | undefined
+
+export function bumpConnEpoch(): void {
+  connEpoch++
+  connReadyAt = Date.now()
+  snapshotGeneration = undefined
+}
+
+/** A full history came. True when it is the first of its connection. */
+export function takeSnapshot(): boolean {
+  if (connEpoch === 0 || snapshotGeneration !== undefined) return false
+  snapshotGeneration = getTransportGeneration()
+  return true
+}
+
+export function snapshotTaken(): boolean {
+  return snapshotGeneration === getTransportGeneration()
+}
