@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { entriesIn } from '@/util/hist-entry'
 import { openLine, useFakeLine } from '../../tests/support/fake-line'
 import { ackRenderedReplies, resetPendingReplyAcks } from './reply-ack'
 
@@ -9,14 +10,14 @@ afterEach(resetPendingReplyAcks)
 
 test('replies are named once per send, until the cloud marks them delivered', async () => {
   const socket = await openLine()
-  const batch = [
+  const batch = entriesIn([
     { r: 'cc', rid: 'text' },
     { r: 'cc', rid: 'text' },
     { r: 'cc', rid: 'file', kind: 'file', url: '/uploads/a.pdf' },
     { r: 'cc', rid: 'done', delivered: true },
     { r: 'me', rid: 'mine' },
     null,
-  ]
+  ])
   await Promise.all([ackRenderedReplies(batch), ackRenderedReplies(batch)])
   await ackRenderedReplies(batch.slice(0, 1))
   expect(socket.framesOf('reply_ack').map(({ ids }) => ids)).toEqual([['text', 'file'], ['text']])

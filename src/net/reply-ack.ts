@@ -1,6 +1,6 @@
 /** Tells the cloud which replies have reached the user, again and again until its history marks them delivered. */
 
-import { entriesIn, type HistEntry } from '@/util/hist-entry'
+import type { HistEntry } from '@/util/hist-entry'
 import { onWipe } from '@/util/wipe'
 import { shouldAckEntry } from '@/viewcore/rendered-ack'
 import { installRenderedWatch, onRendered, renderedUrls } from './rendered-urls'
@@ -14,8 +14,7 @@ let inFlight = new Set<string>()
 let lastBatch: HistEntry[] = []
 
 /** Takes a history frame's own entries. True when nothing was owed, or the transport took the acknowledgement. */
-export async function ackRenderedReplies(list: unknown): Promise<boolean> {
-  const entries = entriesIn(list)
+export async function ackRenderedReplies(entries: HistEntry[] = []): Promise<boolean> {
   if (entries.length === 0) return false
   installRenderedWatch()
   onRendered(ackLastBatch)

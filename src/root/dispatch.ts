@@ -8,9 +8,10 @@ import { activeBrain, frames as threadFrames } from '@/app/thread'
 import { noteVoiceAckFrame } from '@/app/voice-send'
 import { absUrl } from '@/net/backend'
 import { admitReplyFrame } from '@/ui/reply-stop'
+import { asText } from '@/util/read'
 import { readFrame } from '@/util/read-frame'
 import { FRAME } from '@/wire/frames'
-import type { Down, DownFrame, DownName } from '@/wire/types'
+import type { Down, DownFrame, HandledName } from '@/wire/types'
 import { frames as rootFrames } from './frames'
 import { addHandlers, FRAME_HANDLERS, inTurn } from './in-turn'
 import { awaitsBlock } from './late'
@@ -36,14 +37,21 @@ export function onMsg({ data }: { data: unknown }, parsed?: DownFrame | null): v
     )
 }
 
-function handle<Name extends DownName>(frame: Down<Name>): void {
-  const handler = FRAME_HANDLERS[frame.type]
-  if (handler && admitReplyFrame(frame, activeBrain)) handler(frame)
+function handle(frame: DownFrame): void {
+  if (hasHandler(frame) && admitReplyFrame(frame, activeBrain)) callHandler(frame)
+}
+
+function hasHandler(frame: DownFrame): frame is Down<HandledName> {
+  return frame.type in FRAME_HANDLERS
+}
+
+function callHandler<Name extends HandledName>(frame: Down<Name>): void {
+  FRAME_HANDLERS[frame.type]?.(frame)
 }
 
 /** Inside the shells the page's origin is not the service's. */
-function makeAddressesAbsolute(frame: { type: string; url?: string; voiceUrl?: string; urls?: string[] }): void {
-  frame.url &&= absUrl(frame.url)
-  frame.voiceUrl &&= absUrl(frame.voiceUrl)
-  frame.urls &&= frame.urls.map((url) => absUrl(url))
+function makeAddressesAbsolute(frame: { type: string; url?: unknown; voiceUrl?: unknown; urls?: unknown }): void {
+  if (typeof frame.url === 'string') frame.url &&= absUrl(frame.url)
+  if (typeof frame.voiceUrl === 'string') frame.voiceUrl &&= absUrl(frame.voiceUrl)
+  if (Array.isArray(frame.urls)) frame.urls = frame.urls.map((url) => absUrl(asText(url)))
 }

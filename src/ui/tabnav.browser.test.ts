@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { h } from './dom'
 import { initHomeHead } from './homehead'
+import { openSheet } from './sheet'
 import { goToChat, goToList, initTabNav, openFromNotification, setTab } from './tabnav'
 
 const { body } = document
@@ -112,9 +113,9 @@ describe('the back swipe', () => {
   test('does not start inside the page, on a key, or under a sheet', () => {
     pull(21)()
     pull(5, 300, back)()
-    const sheet = body.appendChild(h('div', { class: 'cdpick' }))
+    const sheet = openSheet({ label: 'Any' })
     pull()()
-    sheet.remove()
+    sheet.close()
     expect(settle()).toBe('chat')
   })
 })

@@ -1,8 +1,9 @@
 /** One entry of the conversation history as this device keeps it, and the small readings of it that all share. */
 
 import type { WireEntry } from '@/wire/types'
-import { asList, asText } from './read'
-import { each, listOf, number, recordOf, text } from './shape'
+import { asText } from './read'
+import { ENTRY } from './read-frame/entry'
+import { read } from './shape'
 
 /** A server entry keeps every field it came with; a local one has no `seq` until the server's copy claims it. */
 export interface HistEntry extends Partial<WireEntry> {
@@ -17,21 +18,9 @@ export interface HistEntry extends Partial<WireEntry> {
   fail?: 1
 }
 
-/** An entry that does not say properly which thread it is in cannot be shown in any. */
-export const ENTRY = recordOf(
-  {
-    ...each(text, 'r brain kind text t cmid rid agentKind url name mime pushWhat'),
-    ...each(number, 'seq ts durSec'),
-    ...each(recordOf({ ...each(text, 'r text who'), ...each(number, 'seq ts') }), 'quote edited thinking'),
-    urls: listOf(text),
-    work: recordOf({ steps: listOf(recordOf(each(text, 't a x'))) }),
-  },
-  ['brain'],
-)
-
-/** The entries of a stored list, a frame or a page. What is no entry is dropped, so that it cannot stop the rest. */
+/** The entries of a stored list or a fetched page. What is no entry is dropped, so that it cannot stop the rest. */
 export function entriesIn(list: unknown): HistEntry[] {
-  return asList(list).filter((item): item is HistEntry => ENTRY(item))
+  return read<HistEntry[]>([ENTRY], list) ?? []
 }
 
 /** The words on screen: an edited line shows its edit, while `text` stays as first sent and identifies it. */

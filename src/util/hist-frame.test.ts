@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { HistFrame } from '@/viewcore/hist-sync'
 import type { HistEntry } from './hist-entry'
+import { entriesIn } from './hist-entry'
 import { applyHistFrame, applyRemoved, createHistSync, HIST_KEEP, lineView, OLDER_KEEP } from './hist-frame'
 import { histKey } from './hist-key'
 
@@ -31,7 +32,7 @@ test('a full frame keeps what is numbered and what the user typed, and drops a r
   const phone = device([entry(1), orphan, { r: 'me', text: 'typed', pend: 1, ts: 2 }])
   expect(phone.apply({ entries: [] }).changed).toBe(false)
 
-  expect(phone.apply({ entries: [null, entry(9)] }).dropped).toEqual([orphan])
+  expect(phone.apply({ entries: entriesIn([null, entry(9)]) }).dropped).toEqual([orphan])
   expect(phone.texts()).toEqual(['1', '9', 'typed'])
   expect(phone.sync.older('assistant')).toEqual([entry(1)])
 })
@@ -57,7 +58,11 @@ test.for<[string, HistFrame, string[], string[]]>([
 
 test('a deleted entry does not come back with a later frame', () => {
   const phone = device(range(2))
-  const left = applyRemoved(phone.sync, { removed: [null, { seq: 0 }, { brain: 'master', seq: 1, ts: 1 }] }, phone.hist)
+  const left = applyRemoved(
+    phone.sync,
+    { removed: entriesIn([null, { seq: 0 }, { brain: 'master', seq: 1, ts: 1 }]) },
+    phone.hist,
+  )
   phone.hist = left.hist
   phone.apply({ entries: range(2) })
   expect([left.n, phone.hist]).toEqual([1, [entry(2)]])

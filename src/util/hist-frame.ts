@@ -2,7 +2,8 @@
 
 import { seqOf } from '@/viewcore/chat-list'
 import { bkOf, type FrameTicket, type HistFrame, type HistSync, ViewHistSync } from '@/viewcore/hist-sync'
-import { entriesIn, type HistEntry } from './hist-entry'
+import type { RemovedEntry } from '@/wire/types'
+import type { HistEntry } from './hist-entry'
 import { type HistKey, type HistSweep, histOrder, type MergeResult, mergeHistory } from './hist-merge'
 
 /** Whether someone is reading back in this thread, so that its older entries must stay. */
@@ -37,7 +38,7 @@ export function applyHistFrame(sync: HistSync, frame: HistFrame, options: FrameO
   const cleared = tok ? tok.changed.size : sync.reconcile(frame).length
 
   let hist = options.hist()
-  const entries = entriesIn(frame.entries).filter((entry) => !sync.isDeleted(entry))
+  const entries = (frame.entries ?? []).filter((entry) => !sync.isDeleted(entry))
   const merge = mergeHistory(hist, entries, key, sweep)
   let changed = merge.changed || cleared > 0
   let dropped: HistEntry[] = []
@@ -60,7 +61,7 @@ export function applyHistFrame(sync: HistSync, frame: HistFrame, options: FrameO
 }
 
 /** The list without what a `history_removed` frame names, and how many went. */
-export function applyRemoved(sync: HistSync, frame: { removed?: unknown }, hist: readonly HistEntry[]) {
+export function applyRemoved(sync: HistSync, frame: { removed?: Partial<RemovedEntry>[] }, hist: readonly HistEntry[]) {
   sync.removed(frame)
   const keep = hist.filter((entry) => !sync.isDeleted(entry))
   return { hist: keep, n: hist.length - keep.length }

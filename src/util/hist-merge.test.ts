@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type HistEntry, urlTail } from './hist-entry'
+import { entriesIn, type HistEntry, urlTail } from './hist-entry'
 import { histKey, histSweep } from './hist-key'
 import { interimLandedOnly, interimTailCount, isAssistantReply, mergeHistory, stagedHistoryWriter } from './hist-merge'
 
@@ -10,7 +10,8 @@ const cc = (text: string, fields: Fields = {}): HistEntry => ({ r: 'cc', kind: '
 const no = (seq: number, fields: Fields = {}): Fields => ({ seq, ts: 1000 + seq, ...fields })
 const pending = (fields: Fields = {}): Fields => ({ pend: 1, ts: 5, ...fields })
 const voice = (...urls: string[]): Fields => ({ kind: 'voice', urls })
-const merge = (local: HistEntry[], batch: unknown) => mergeHistory(local, structuredClone(batch), histKey, histSweep)
+const merge = (local: HistEntry[], batch: unknown) =>
+  mergeHistory(local, entriesIn(structuredClone(batch)), histKey, histSweep)
 
 const LONG = 'x'.repeat(9000)
 const CHECKS = { reports: [] }

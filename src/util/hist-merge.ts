@@ -7,7 +7,7 @@
 
 import { compare, idOf, isMediaKind, seqOf, timeOf } from '@/viewcore/chat-list'
 import { brainOf, sameThread } from './brain-id'
-import { entriesIn, entryUrls, type HistEntry, trimmedText } from './hist-entry'
+import { entryUrls, type HistEntry, trimmedText } from './hist-entry'
 import { asList, asText, isRecord } from './read'
 import { claimReplyRid, compatibleReplyRid, replyRid } from './reply-rid'
 
@@ -35,9 +35,13 @@ interface Slot {
 }
 
 /** Changes `local` in place and leaves it unsorted. */
-export function mergeHistory(local: HistEntry[], batch: unknown, key: HistKey, sweep?: HistSweep): MergeResult {
+export function mergeHistory(
+  local: HistEntry[],
+  entries: readonly HistEntry[],
+  key: HistKey,
+  sweep?: HistSweep,
+): MergeResult {
   const result: MergeResult = { changed: false, ridFilled: false, landed: [] }
-  const entries = entriesIn(batch)
   if (entries.length === 0) return result
 
   const byNumber = new Map<number, Slot[]>()

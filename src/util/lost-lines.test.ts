@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { HistEntry } from './hist-entry'
+import { entriesIn } from './hist-entry'
 import { lostLines } from './lost-lines'
 
 const MINUTE_MS = 60_000
@@ -28,11 +29,13 @@ test.each<[string, Partial<HistEntry>, unknown[], boolean]>([
     pend: 1,
     ...particulars,
   }
-  expect(lostLines([line], { entries, readyAt: NOW, skewMs: 0 })).toEqual(lost ? [line] : [])
+  expect(lostLines([line], { entries: entriesIn(entries), readyAt: NOW, skewMs: 0 })).toEqual(lost ? [line] : [])
 })
 
 test('a cloud whose clock runs an hour ahead does not hide a lost line', () => {
   const line: HistEntry = { r: 'me', kind: 'text', text: 'hello', ts: NOW - 1, pend: 1 }
   const skewMs = 60 * MINUTE_MS
-  expect(lostLines([line], { entries: [{ ...reply, ts: reply.ts + skewMs }], readyAt: NOW, skewMs })).toEqual([line])
+  expect(
+    lostLines([line], { entries: entriesIn([{ ...reply, ts: reply.ts + skewMs }]), readyAt: NOW, skewMs }),
+  ).toEqual([line])
 })

@@ -4,12 +4,12 @@
  */
 
 import { brainOf, isMasterId } from './brain-id'
-import { entriesIn, type HistEntry, trimmedText } from './hist-entry'
+import { type HistEntry, trimmedText } from './hist-entry'
 import { histSeqOf } from './hist-merge'
 import { textAsServerKeeps } from './kept-text'
 
 interface Snapshot {
-  entries: unknown
+  entries: readonly HistEntry[]
   /** When the connection came up, on the device's clock. The fate of later lines is still open. */
   readyAt: number
   /** How far the cloud's clock is ahead of the device's. */
@@ -19,11 +19,10 @@ interface Snapshot {
 /** The history is cut at some length; a line this much older than its oldest entry may lie beyond the cut. */
 const HISTORY_MARGIN_MS = 10 * 60_000
 
-export function lostLines(local: readonly HistEntry[], { entries, readyAt, skewMs }: Snapshot): HistEntry[] {
+export function lostLines(local: readonly HistEntry[], { entries: history, readyAt, skewMs }: Snapshot): HistEntry[] {
   const open = local.filter((entry) => entry.kind === 'text' && isUnconfirmed(entry) && !entry.fail && !entry.wait)
   if (open.length === 0) return []
 
-  const history = entriesIn(entries)
   const kept = new Set(history.filter(({ r, kind = 'text' }) => r === 'me' && kind === 'text').map(wordsInThread))
   // Infinite when no entry has a time: such a history proves nothing.
   const coveredFrom = Math.min(...history.map(({ ts }) => ts || Infinity)) - HISTORY_MARGIN_MS - skewMs

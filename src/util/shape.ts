@@ -1,48 +1,106 @@
 /**
  * Brings freshly parsed JSON into the shape that its type promises, in place: a field or an item of the wrong type is
- * taken out, as if it had not been sent. What a shape does not name passes untouched.
+ * taken out, as if it had not been sent. What a shape does not name passes untouched; no type knows of it.
+ *
+ *     const PAGE: Shape<{ title?: string; lines: number[] }> = { title: text, lines: [number] }
  */
 
+import { uKey } from './brain-id'
 import { isRecord } from './read'
-import { table } from './table'
 
-/** Mends what it can inside `value`, and says whether the value itself may stay. */
-export type Shape = (value: unknown) => boolean
+/** The value as it may be used, or nothing. A record goes as a whole when a `vital` field of it is wrong. */
+export type Reader<Value> = ((value: unknown) => Value | undefined) & { vital?: true }
+
+/** A reader; for a list, its item's shape in brackets; for a record, a shape for every field, or it does not compile. */
+export type Shape<Value> = Reader<Loose<Value>> | Parts<NonNullable<Value>>
+
+export type Fields<Whole> = { [Name in keyof Whole]-?: Shape<Whole[Name]> }
+
+type Parts<Value> = [Value] extends [readonly (infer Item)[]]
+  ? readonly [Shape<Item>]
+  : [Value] extends [object]
+    ? Fields<Value>
+    : never
+
+/** A newer sender may know more words of an enumeration than we do, and yes is written as true or as 1. */
+type Loose<Value> = Value extends string ? string : Value extends boolean | 1 ? boolean | number : Value
 
 /** The latest time that a date can hold. */
 const NUMBER_MAX = 8.64e15
 
-export const text: Shape = (value) => typeof value === 'string'
+export const text: Reader<string> = (value) => (typeof value === 'string' ? value : undefined)
 
 /** Also when written as digits. */
-export const number: Shape = (value) =>
-  typeof value === 'number' ? Math.abs(value) <= NUMBER_MAX : typeof value === 'string' && /^\d{1,15}$/.test(value)
+export const number: Reader<number> = (value) => {
+  if (typeof value === 'string') return /^\d{1,15}$/.test(value) ? Number(value) : undefined
+  return typeof value === 'number' && Math.abs(value) <= NUMBER_MAX ? value : undefined
+}
 
-export const id: Shape = (value) => typeof value === 'string' || typeof value === 'number'
+export const flag: Reader<boolean | number> = (value) => (typeof value === 'boolean' ? value : number(value))
 
-export function listOf(item: Shape): Shape {
-  return (list) => {
-    if (!Array.isArray(list)) return false
-    for (let at = list.length - 1; at >= 0; at--) if (!item(list[at])) list.splice(at, 1)
-    return true
+/** Also when written as a number. */
+export const id: Reader<string> = (value) => (typeof value === 'number' ? String(value) : text(value))
+
+export const textOrNumber: Reader<string | number> = (value) => (typeof value === 'number' ? value : text(value))
+
+/** With the cloud assistant's aliases folded. Without its thread a record would land in the wrong conversation. */
+export const thread = vital<string>((value) => text(value) && uKey(text(value)))
+
+export const agent = vital<string>((value) => id(value))
+
+export const anything: Reader<unknown> = (value) => value
+
+export const opaque: Reader<Record<string, unknown>> = (value) => (isRecord(value) ? value : undefined)
+
+/** For a field in which the other end can say "none". Anywhere else null counts as not sent. */
+export function orNull<Value>(shape: Shape<Value>): Reader<Value | null> {
+  return (value) => (value ? read(shape, value) : null)
+}
+
+/** A table whose keys come from the other end. Whole or not at all: a missing key would mean something. */
+export function tableOf<Value>(item: Reader<Value>, key = (name: string) => name): Reader<Record<string, Value>> {
+  return (value) => {
+    if (!isRecord(value)) return undefined
+    const pairs = Object.entries(value).map(([name, raw]) => [key(name), item(raw)] as const)
+    const whole = (pair: (typeof pairs)[number]): pair is readonly [string, Value] => pair[1] !== undefined
+    return pairs.every(whole) ? Object.fromEntries(pairs) : undefined
   }
 }
 
-/** A record goes as a whole when one of its `vital` fields is wrong. Null stays: it is how the other end says "none". */
-export function recordOf(fields: Record<string, Shape>, vital: readonly string[] = []): Shape {
-  const shapes = table(fields)
-  return (record) => {
-    if (!isRecord(record)) return false
-    for (const name in record) {
-      if (record[name] === null || shapes[name]?.(record[name]) !== false) continue
-      if (vital.includes(name)) return false
-      delete record[name]
-    }
-    return true
-  }
+/** What `value` holds of the shape's type; nothing when it is something else altogether. */
+export function read<Value>(shape: Shape<Value>, value: unknown): Value | undefined
+export function read(shape: unknown, value: unknown): unknown {
+  return readAs(shape, value)
 }
 
-/** The same shape for each of the blank-separated `names`. */
-export function each(shape: Shape, names: string): Record<string, Shape> {
-  return Object.fromEntries(names.split(' ').map((name) => [name, shape]))
+function readAs(shape: unknown, value: unknown): unknown {
+  if (typeof shape === 'function') return shape(value)
+  if (Array.isArray(shape)) return Array.isArray(value) ? readItems(shape[0], value) : undefined
+  return isRecord(shape) && isRecord(value) ? readFields(shape, value) : undefined
+}
+
+function readItems(shape: unknown, list: unknown[]): unknown[] {
+  let kept = 0
+  for (const item of list) {
+    const value = readAs(shape, item)
+    if (value !== undefined) list[kept++] = value
+  }
+  list.length = kept
+  return list
+}
+
+function readFields(shapes: Record<string, unknown>, record: Record<string, unknown>): unknown {
+  for (const name in record) {
+    if (!Object.hasOwn(shapes, name)) continue
+    const shape = shapes[name]
+    const value = readAs(shape, record[name])
+    if (value !== undefined) record[name] = value
+    else if (record[name] != null && typeof shape === 'function' && 'vital' in shape) return undefined
+    else delete record[name]
+  }
+  return record
+}
+
+function vital<Value>(reader: Reader<Value>): Reader<Value> {
+  return Object.assign(reader, { vital: true as const })
 }

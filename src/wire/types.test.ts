@@ -12,6 +12,7 @@ import type {
   FrameName,
   FromConnector,
   FromConnectorName,
+  HandledName,
   ToConnectorName,
   TurnId,
   Up,
@@ -81,8 +82,8 @@ it('hands each handler the record of its name, without a cast', () => {
     // @ts-expect-error a misspelt field
     stt: (frame) => frame.voiceURL,
   }
-  const dispatch = <N extends DownName>(frame: Down<N>) => handlers[frame.type]?.(frame)
-  const frames: DownFrame[] = [{ type: 'pong' }, { type: 'cctext', text: 'Hello', brain: 'assistant' }]
+  const dispatch = <N extends HandledName>(frame: Down<N>) => handlers[frame.type]?.(frame)
+  const frames: Down<HandledName>[] = [{ type: 'pong' }, { type: 'cctext', text: 'Hello', brain: 'assistant' }]
   for (const frame of frames) dispatch(frame)
   expect(heard).toEqual(['Hello'])
   // @ts-expect-error a misspelt name

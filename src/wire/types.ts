@@ -5,11 +5,12 @@
 
 import type { FRAME } from './frames'
 import type { FromConnectorRecords, ToConnectorRecords } from './types/connector'
-import type { Delivery, DownRecords } from './types/down'
+import type { Delivery, DownRecords, IgnoredName } from './types/down'
 import type { UpRecords } from './types/up'
 
 export type * from './types/conversation'
 export type * from './types/dashboard'
+export type { Delivery, ReadRecords } from './types/down'
 export type * from './types/tasks'
 export type * from './types/work'
 
@@ -33,7 +34,9 @@ export type ToConnector<N extends ToConnectorName> = { [K in N]: { type: K } & T
 export type FromConnectorName = keyof FromConnectorRecords
 export type FromConnector<N extends FromConnectorName> = { [K in N]: { type: K } & FromConnectorRecords[K] }[N]
 
-/** Inside `<N extends DownName>(frame: Down<N>)`, `handlers[frame.type]?.(frame)` needs no cast. */
-export type FrameHandlers = { [N in DownName]?: (frame: Down<N>) => void }
+export type HandledName = Exclude<DownName, IgnoredName>
+
+/** Inside `<N extends HandledName>(frame: Down<N>)`, `handlers[frame.type]?.(frame)` needs no cast. */
+export type FrameHandlers = { [N in HandledName]?: (frame: Down<N>) => void }
 
 export type Dashboard = Down<'dashboard'>

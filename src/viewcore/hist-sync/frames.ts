@@ -1,8 +1,9 @@
 /** What `history` and `history_removed` frames change in the sync, and the list that a thread shows as a result. */
 
-import { entriesIn, type HistEntry, trimmedText } from '@/util/hist-entry'
+import { type HistEntry, trimmedText } from '@/util/hist-entry'
 import { asRecord, asText, isRecord } from '@/util/read'
 import { table } from '@/util/table'
+import type { RemovedEntry } from '@/wire/types'
 import { compare, displayable, idOf, positiveCount, seqOf } from '../chat-list'
 import { fillGap } from './paging'
 import {
@@ -23,7 +24,7 @@ import {
 /** Begins a new generation. One dispatch may hand the same frame to two consumers; it counts once. */
 export function frame(sync: Sync, full: HistFrame): FrameTicket | undefined {
   if (full.reconcile) return undefined
-  const entries = entriesIn(full.entries)
+  const entries = full.entries ?? []
   const fp = fingerprint(full, entries)
   if (sync.ticket && (sync.seenFrames.has(full) || (sync.ticket.live && sync.ticket.fp === fp))) return sync.ticket
 
@@ -103,8 +104,8 @@ export function hydrateEpochs(sync: Sync, stored: unknown): void {
 }
 
 /** Takes the marks of a `history_removed` frame, and says how many were news. */
-export function removed(sync: Sync, marks: { removed?: unknown }): number {
-  const count = entriesIn(marks.removed).filter((mark) => bury(sync, mark)).length
+export function removed(sync: Sync, marks: { removed?: readonly Partial<RemovedEntry>[] }): number {
+  const count = (marks.removed ?? []).filter((mark) => bury(sync, mark)).length
   if (count > 0) tell(sync, '', 'removed')
   return count
 }

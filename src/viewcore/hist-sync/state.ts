@@ -36,7 +36,7 @@ export interface HistSyncIo {
 
 /** A `history` frame, as far as it can be trusted. */
 export interface HistFrame {
-  entries?: unknown
+  entries?: HistEntry[]
   brain?: string
   reconcile?: unknown
   resetEpoch?: unknown

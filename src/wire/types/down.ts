@@ -46,6 +46,18 @@ export interface DownRecords
     RelayedRecords,
     Record<UnreadName, Bare> {}
 
+/** The frames whose fields the app reads. Each has its shape in `util/read-frame`. */
+export type ReadRecords = {
+  [Name in keyof DownRecords as Name extends IgnoredName
+    ? never
+    : keyof DownRecords[Name] extends never
+      ? never
+      : Name]: DownRecords[Name]
+}
+
+/** Nobody reads their fields, so they can have no handler. */
+export type IgnoredName = keyof OverviewFrames | 'file_graph'
+
 /** What the way down may add to a frame: the resume stamps, and the marks of a native call's projection. */
 export interface Delivery {
   rs?: number
