@@ -1,6 +1,7 @@
-/** The cloud assistant of the demo. It understands three words, and is kind about all others. */
+/** The cloud assistant of the demo. It understands a few words, and is kind about all others. */
 
 import { table } from '@/util/table'
+import { handToNova, offerToStopAll } from './demo/jobs'
 import { quoted } from './demo/wording'
 import type { Script } from './turns'
 import type { Turn } from './turns/turn'
@@ -12,7 +13,8 @@ export const GREETING = `Hello! I am the demo assistant. I run on this machine, 
 
 - **help** for the list, and a taste of Markdown
 - **think** to watch me think
-- **slow** to queue, edit, recall and stop while I am busy`
+- **slow** to queue, edit, recall and stop while I am busy
+- **work** to have an agent do something, and **stop all** to call everything off`
 
 const HELP = `## What to type
 
@@ -21,6 +23,8 @@ const HELP = `## What to type
 | **help** | this list |
 | **think** | my thoughts as they come, then folded above the answer |
 | **slow** | a long turn: write meanwhile, then edit, recall or stop |
+| **work** | a task handed to Nova: watch it, or stop it |
+| **stop all** | everything that runs, and the question whether to stop it |
 
 ## What else to try
 
@@ -62,7 +66,7 @@ const SMALL_TALK = table<(line: string) => string>({
   ar: (line) => `وصلتني رسالتك ${line}. أنا نسخة تجريبية وأعرف القليل فقط: اكتب help لعرض القائمة`,
 })
 
-const TRICKS = table<Script>({ help, think, slow })
+const TRICKS = table<Script>({ help, think, slow, work: handToNova, 'stop all': offerToStopAll })
 
 export function assistantAnswers(turn: Turn): void | Promise<void> {
   // Phones add a capital and a full stop by themselves.

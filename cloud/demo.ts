@@ -16,8 +16,11 @@ export const SIGN_IN_HINT = `Sign in as ${DEMO.email} with the password ${DEMO.p
 /** Agent and first words, oldest first. */
 const INTRODUCTIONS = [
   ['otto', 'My sign-in has expired. Write me anything, and I will renew it.'],
-  ['juno', 'I keep the books on the Office computer. Now and then it drops off the network; it always comes back.'],
-  ['iris', 'I look after the photos. Write to me whenever you like.'],
+  [
+    'juno',
+    'I keep the books on the Office computer, with a team that works in the background. Now and then the computer drops off the network; it always comes back.',
+  ],
+  ['iris', 'I look after the photos. Write to me, and I will ask you before I delete anything.'],
   ['nova', 'I am free. Send me two lines in a row, and the second waits its turn.'],
   ['atlas', 'I build the web site. Send me two lines in a row, and I answer both at once.'],
 ] as const

@@ -15,7 +15,7 @@ import { type Fields, type Policy, type Service, USUAL_POLICY } from './service'
 import { allLines, CLOSE_RESTARTING } from './socket'
 import { hangUp, type Line } from './socket/line'
 import { forgetSlot } from './socket/resume'
-import { agentsOf, threadOfAgent } from './store'
+import { agentsOf, noWork, threadOfAgent } from './store'
 import { revokeTokens } from './tokens'
 import { abandonTurns } from './turns'
 
@@ -181,6 +181,8 @@ export function createFaults(service: Service, rules: Set<Rule>, journal: Journa
     restart(): void {
       for (const line of allLines(service)) hangUp(line, CLOSE_RESTARTING)
       for (const account of service.accounts.values()) {
+        account.work.ended.abort()
+        account.work = noWork()
         abandonTurns(account)
         account.instances.clear()
         agentsOf(account).forEach(makeIdle)

@@ -1,5 +1,6 @@
 /** How devices hear of the stored conversation: all of it on connecting, then whatever is added, deleted or cleared. */
 
+import { agentIdOf } from '@/util/brain-id'
 import { asText } from '@/util/read'
 import { FRAME } from '@/wire/frames'
 import type { ThreadId } from '@/wire/types'
@@ -9,6 +10,7 @@ import type { Fields } from './service'
 import { announce, type Line, linesOf } from './socket/line'
 import { type Account, type Entry, entriesOf, epochOf, threadNamed } from './store'
 import { stopThread } from './turns'
+import { forgetBackground } from './work/background'
 
 const RECENT_ENTRIES = 50
 
@@ -57,6 +59,7 @@ export function startNewConversation({ account }: Line, frame: Fields): void {
 /** Gives the thread's new epoch. */
 function clearThread(account: Account, thread: ThreadId): number {
   stopThread(account, thread)
+  forgetBackground(account, agentIdOf(thread))
   account.entries = account.entries.filter(({ brain }) => brain !== thread)
   account.resetEpochs[thread] = epochOf(account, thread) + 1
   return epochOf(account, thread)

@@ -15,7 +15,9 @@ import { createJournal } from './journal'
 import { createService, type Mail, type ServiceOptions } from './service'
 import { type Account, addEntry, agentsOf, createAccount, type Entry, type EntryDraft, entriesOf } from './store'
 import { issueToken } from './tokens'
-import type { Script } from './turns'
+import { type Script, startChore } from './turns'
+import { startBackground, type TaskDraft } from './work/background'
+import { ask } from './work/questions'
 
 export type Cloud = Awaited<ReturnType<typeof createCloud>>
 
@@ -94,6 +96,15 @@ export async function createCloud(options: Partial<ServiceOptions> = {}) {
     script(script: Script, of = me): void {
       of.script = script
     },
+
+    /** Work of an agent that nobody asked for in the chat. */
+    chore: (thread: ThreadId, task: string, script: Script) => startChore(me, thread, task, script),
+
+    /** Iris asks all devices; gives whether she was allowed. */
+    ask: (question: string, kind?: 'handoff') => ask(me, 'agent:iris', question, kind),
+
+    /** A running background task, with the operation that moves it on. */
+    background: (task: TaskDraft) => startBackground(me, task),
 
     /** Edits the store, then sends a dashboard. */
     change(edit: (account: Account) => void, of = me): void {

@@ -4,9 +4,6 @@ import type { IncomingMessage } from 'node:http'
 import type { Duplex } from 'node:stream'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { asText, isRecord, parseJson } from '@/util/read'
-import { agentHelpersSync } from '@/wire/builders'
-import { askSync } from '@/wire/fields-ask'
-import { dispatchLiveSync } from '@/wire/fields-dispatch'
 import { FRAME } from '@/wire/frames'
 import { dashboardOf } from './dashboard'
 import { sendFullHistory } from './history'
@@ -20,6 +17,7 @@ import { attach, instanceFor, replayMissed } from './socket/resume'
 import { type Account, ASSISTANT, agentsOf, threadsOf } from './store'
 import { bearerOf } from './tokens'
 import { takeAudio } from './voice-in'
+import { tellOfWork } from './work'
 
 export const CLOSE_REFUSED = 1008
 export const CLOSE_RESTARTING = 1012
@@ -101,9 +99,7 @@ function tellHowThingsStand(line: Line): void {
     send({ type: FRAME.SLASH_COMMANDS, agentId, items: SLASH_COMMANDS, source: 'connector' })
   }
   send({ type: FRAME.FEED_INIT, items: account.feed })
-  send(agentHelpersSync({ items: [], at: account.clock.now() }))
-  send(dispatchLiveSync())
-  send(askSync())
+  tellOfWork(line)
   if (account.missedWork) send({ type: FRAME.CATCHUP })
   account.missedWork = false
 }

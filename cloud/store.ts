@@ -10,6 +10,7 @@ import type { Service } from './service'
 import type { Instance } from './socket/line'
 import type { Desk, Script } from './turns'
 import type { HeldGroup } from './voice-in'
+import type { Work } from './work'
 
 export interface Account extends Identity, Conversations, Settings, Running {
   clock: Clock
@@ -71,6 +72,8 @@ interface Running {
   /** The words of the next segments of speech; with null the recogniser fails. */
   toHear: (string | null)[]
   lastTurn: number
+  lastTask: number
+  work: Work
   /** Work ended while no device was there to see it. */
   missedWork: boolean
   /** Ends the agents' own life; absent while they have none. */
@@ -122,11 +125,18 @@ export function createAccount(service: Service, known: Partial<Identity> = {}): 
     heldGroups: new Map(),
     toHear: [],
     lastTurn: 0,
+    lastTask: 0,
+    work: noWork(),
     missedWork: false,
   }
   service.accounts.set(account.uid, account)
   if (account.email) service.furnish?.(account)
   return account
+}
+
+export function noWork(): Work {
+  const maps = { questions: new Map(), dispatches: new Map(), texts: new Map(), edits: new Map() }
+  return { ended: new AbortController(), background: [], ...maps }
 }
 
 export function accountByEmail(service: Service, email: string): Account | undefined {
@@ -172,6 +182,10 @@ export function agentsOf(account: Account): AgentRow[] {
 
 export function agentOfThread(account: Account, thread: ThreadId): AgentRow | undefined {
   return agentsOf(account).find((agent) => threadOfAgent(agent) === thread)
+}
+
+export function computerOf(account: Account, agent: AgentRow): ComputerRow | undefined {
+  return account.computers.find(({ agents }) => agents.includes(agent))
 }
 
 export function threadsOf(account: Account): ThreadId[] {

@@ -157,7 +157,7 @@ test('the agents live by themselves, and drop a chore for a person', async ({ cl
   const office = () => cloud.me.computers[1]?.online
   cloud.life(true)
   await cloud.skip(26_000)
-  expect(await client.take('agent_done', 'cctext')).toMatchObject([{ agentId: 'iris' }, { agentId: 'atlas', ok: true }])
+  expect(await client.take('agent_done', 'cctext')).toMatchObject([{ agentId: 'atlas', ok: true }])
 
   await cloud.skip(40_000)
   await client.type('hi', 'agent:atlas')

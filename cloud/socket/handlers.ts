@@ -13,6 +13,11 @@ import * as settings from '../settings'
 import { agentOfThread, threadNamed } from '../store'
 import { stopThread, takeLine } from '../turns'
 import { endAudio, endCall, endGroup, startAudio } from '../voice-in'
+import { stopBackground } from '../work/background'
+import { cancelDispatch } from '../work/dispatches'
+import { fetchDiff } from '../work/edits'
+import { decide } from '../work/questions'
+import { decideStopAll } from '../work/stop-all'
 import { isWatching, type Line } from './line'
 
 type Handler = (line: Line, frame: Fields) => void
@@ -38,6 +43,12 @@ const HANDLERS = table<Handler>({
   [FRAME.AUDIO_END]: endAudio,
   [FRAME.UTTERANCE_GROUP_END]: endGroup,
   [FRAME.CALL_END]: endCall,
+
+  [FRAME.ULTRA_HUMAN_DECISION]: decide,
+  [FRAME.HELPER_STOP]: stopBackground,
+  [FRAME.DISPATCH_CANCEL]: cancelDispatch,
+  [FRAME.STOP_ALL_DECISION]: decideStopAll,
+  [FRAME.DIFF_FETCH]: fetchDiff,
 
   [FRAME.SET_LANG]: settings.setLang,
   [FRAME.SET_SPEECH_LANG]: settings.setSpeechLang,
