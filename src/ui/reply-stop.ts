@@ -5,6 +5,7 @@
 
 import { t } from '@/i18n'
 import { sameThread } from '@/util/brain-id'
+import { rootTurn } from '@/util/turn-id'
 import { onWipe } from '@/util/wipe'
 import { FRAME } from '@/wire/frames'
 import type { DownName, ThreadId, TurnId, Up } from '@/wire/types'
@@ -109,12 +110,7 @@ export function admitReplyFrame(
 }
 
 export function isStopped(thread: ThreadId, turn: TurnId): boolean {
-  return stopped.some((it) => it.root === rootOf(turn) && sameThread(it.thread, thread))
-}
-
-/** "12.1" is a later segment of turn 12. */
-function rootOf(turn: TurnId): string {
-  return String(turn).replace(/\..*/s, '')
+  return stopped.some((it) => it.root === rootTurn(turn) && sameThread(it.thread, thread))
 }
 
 /** Worked out anew each time, never read from the drawing. */
@@ -128,7 +124,7 @@ function stopReplyNow(): void {
   if (!deps || deps.loginBlocked()) return
   const thread = deps.brain()
   for (const turn of deps.turns(thread)) {
-    if (!isStopped(thread, turn)) stopped.push({ thread, root: rootOf(turn) })
+    if (!isStopped(thread, turn)) stopped.push({ thread, root: rootTurn(turn) })
   }
   stopped = stopped.slice(-STOPPED_MAX)
   deps.stopSound('reply_stop', true)

@@ -7,8 +7,8 @@ interface Paste<File> {
 }
 
 /** Drops the oldest members until `max` are left. */
-export function trimSet(set: Set<unknown>, max: number): void {
-  for (const oldest of set) {
+export function trimSet(set: Set<unknown> | Map<unknown, unknown>, max: number): void {
+  for (const oldest of set.keys()) {
     if (set.size <= max) return
     set.delete(oldest)
   }

@@ -1,5 +1,7 @@
 /** The queue through which voice replies take the sound in turn: at most one of them has it. */
 
+import { attempt } from './attempt'
+
 export interface PlayerEntry {
   stopped: boolean
   /** Starts, or goes on with what has arrived since. */
@@ -16,10 +18,12 @@ export interface Player {
   request(entry: PlayerEntry): void
   /** Somebody wants the sound next. */
   waiting(): boolean
+  /** `entry` has the sound, or waits for it. */
+  holds(entry: PlayerEntry): boolean
   /** `entry` hands the sound on. */
   done(entry: PlayerEntry): void
   /** Holds the sound while `play` runs, so that live replies only queue. However it ends, the queue moves on. */
-  replay(play: () => Promise<void>): Promise<void>
+  replay<Result>(play: () => Promise<Result>): Promise<Result>
   /** Forgets everyone; nobody is told. */
   clearAll(): void
 }
@@ -49,16 +53,17 @@ export function createPlayer(): Player {
       const owner = cur
       if (!owner) return next()
       if (!owner.stopped && !owner.isStuck()) return
-      owner.end()
+      attempt('player', () => owner.end())
       done(owner)
     },
     waiting: () => queue.some((entry) => !entry.stopped),
+    holds: (entry) => entry === cur || queue.includes(entry),
     done,
     async replay(play) {
       const placeholder: PlayerEntry = { stopped: false, play() {}, isStuck: () => false, end() {} }
       cur = placeholder
       try {
-        await play()
+        return await play()
       } finally {
         done(placeholder)
       }

@@ -1,0 +1,170 @@
+/**
+ * The page's one audio context. Only a path that is about sound makes it, or browsing would take the device's audio
+ * from music or a phone call. Phones kill it behind our back, so it gets replaced: ask for it at each use.
+ */
+
+import { flatten } from '@/util/pcm'
+import { sleep, within } from '@/util/wait'
+
+export interface AudioContextDeps {
+  /** The native call runtime has the device's audio; the page then makes no sound of its own. */
+  nativeOwns(): boolean
+  /** A call runs or is starting, or a message is being recorded. */
+  micInUse(): boolean
+  /** Takes the microphone for an instant, which makes a phone set up its audio session anew. */
+  touchMic(): Promise<void>
+}
+
+const RESUME_TRIES = 4
+const RESUME_PAUSE_MS = 90
+/** A resume that the engine will not grant is never answered. */
+const RESUME_WAIT_MS = 400
+const PROBE_MS = 60
+const PROBE_FRAMES = 128
+const HAND_OVER_MS = 1500
+
+/** How many contexts were made. On an iPhone, sound that was decoded by an older one plays silent. */
+export let ctxGen = 0
+
+let deps: AudioContextDeps = { nativeOwns: () => false, micInUse: () => false, touchMic: async () => {} }
+let ctx: AudioContext | null = null
+let webAudioNativeClaimPending = false
+let audioMaybeWedged = false
+
+export function initAudioContext(given: AudioContextDeps): void {
+  deps = given
+}
+
+export function getCtx(): AudioContext | null {
+  return ctx
+}
+
+/** Tones never open a second audio session beside a native call's. */
+export function toneCtx(): AudioContext | null {
+  return deps.nativeOwns() ? null : ctx
+}
+
+export function ctxRunning(): boolean {
+  return ctx?.state === 'running'
+}
+
+export function ctxDead(context: BaseAudioContext | null = ctx): boolean {
+  return !context || context.state === 'closed' || context.state === 'interrupted'
+}
+
+/** Makes or revives the context, without waiting for it to run. */
+export function ensureCtx(): AudioContext | null {
+  if (nativeHasAudio()) return null
+  if (ctxDead()) {
+    closeCtx()
+    try {
+      ctx = new AudioContext()
+      ctxGen++
+    } catch (error) {
+      console.warn('[audio]', error)
+    }
+  }
+  resumeWebAudioForOwner()
+  return ctx
+}
+
+/** Wakes a context that exists, and makes none. */
+export function resumeWebAudioForOwner(): void {
+  if (!nativeHasAudio() && !ctxRunning()) ctx?.resume().catch(() => {})
+}
+
+/** Without a tap. A new context takes a moment to run; one that the engine holds back never does. */
+export async function ctxRunsSoon(): Promise<boolean> {
+  if (ctx) await within(RESUME_WAIT_MS, ctx.resume(), null).catch(() => {})
+  return ctxRunning()
+}
+
+/** For a tap: tries hard, and tells whether the context runs. */
+export async function resumeIfNeeded(): Promise<boolean> {
+  if (nativeHasAudio()) return false
+  if (!(await wake())) {
+    closeCtx()
+    await wake()
+  }
+  if (audioMaybeWedged && !deps.micInUse()) {
+    audioMaybeWedged = false
+    // A call may begin during the probe, and the reset would take its microphone.
+    if (!(await clockMoves()) && !deps.micInUse()) await hardResetAudio()
+  }
+  return ctxRunning()
+}
+
+/** A page holds only about four contexts on an iPhone, so none is left open. */
+export function closeCtx(): void {
+  if (ctx?.state !== 'closed') ctx?.close().catch(() => {})
+  ctx = null
+}
+
+/** Sound was cut off in a way that can leave an iPhone's context "running" and mute. The next tap finds out. */
+export function markAudioMaybeWedged(): void {
+  audioMaybeWedged = !deps.micInUse() || audioMaybeWedged
+}
+
+export function setWebAudioNativeClaimPending(pending: boolean): void {
+  webAudioNativeClaimPending = pending
+}
+
+/** Gives the context up for the native runtime, which lowers the fence again. False when it would not stop. */
+export async function yieldCtxToNative(): Promise<boolean> {
+  webAudioNativeClaimPending = true
+  const old = ctx
+  const settled = (step: Promise<void>) => within(HAND_OVER_MS, step, null).catch(() => {})
+  if (old && old.state !== 'closed') await settled(old.close())
+  if (old?.state === 'running') await settled(old.suspend())
+  if (old?.state === 'running') webAudioNativeClaimPending = false
+  else if (ctx === old) ctx = null
+  return old?.state !== 'running'
+}
+
+/** Null when there is no context, nothing to hear, or a rate that the engine does not take. */
+export function f32toBuf(samples: Float32Array, rate: number): AudioBuffer | null {
+  try {
+    const buffer = (ctx ?? ensureCtx())?.createBuffer(1, samples.length, rate) ?? null
+    buffer?.getChannelData(0).set(samples)
+    return buffer
+  } catch {
+    return null
+  }
+}
+
+/** The buffers must share one rate. */
+export function concatBuffers(buffers: readonly AudioBuffer[]): AudioBuffer | null {
+  const [first = null, second] = buffers
+  if (!first || !second) return first
+  return f32toBuf(flatten(buffers.map((buffer) => buffer.getChannelData(0))), first.sampleRate)
+}
+
+export function nativeHasAudio(): boolean {
+  return webAudioNativeClaimPending || deps.nativeOwns()
+}
+
+async function wake(): Promise<boolean> {
+  ensureCtx()
+  for (let tries = 0; tries < RESUME_TRIES && ctx && !ctxRunning(); tries++) {
+    if (!(await ctxRunsSoon())) await sleep(RESUME_PAUSE_MS)
+  }
+  return ctxRunning()
+}
+
+async function clockMoves(): Promise<boolean> {
+  const probed = ctx
+  if (probed?.state !== 'running') return false
+  const before = probed.currentTime
+  const silence = new AudioBufferSourceNode(probed, { buffer: probed.createBuffer(1, PROBE_FRAMES, probed.sampleRate) })
+  silence.connect(probed.destination)
+  silence.start()
+  await sleep(PROBE_MS)
+  return ctx !== probed || probed.currentTime > before
+}
+
+async function hardResetAudio(): Promise<void> {
+  if (nativeHasAudio()) return
+  closeCtx()
+  await deps.touchMic().catch(() => {})
+  await wake()
+}
