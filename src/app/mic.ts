@@ -45,6 +45,10 @@ export async function getMicStream(): Promise<MediaStream> {
   }
 }
 
+export function stopTracks(stream: MediaStream): void {
+  for (const track of stream.getTracks()) track.stop()
+}
+
 /** Only lists: it never asks for the microphone in order to learn the names. */
 export async function refreshMics(): Promise<void> {
   const devices = await navigator.mediaDevices?.enumerateDevices().catch(() => undefined)

@@ -16,6 +16,7 @@ export const ICON_NAMES = [
   'lock',
   'mail',
   'merge',
+  'mic',
   'monitor',
   'paperclip',
   'pencil',
