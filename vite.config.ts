@@ -23,6 +23,9 @@ const pages = readdirSync(src).filter((file) => file.endsWith('.html'))
 /** Where `dist/` and `dist-cloud/` go. Test runs build into a folder of their own. */
 const out = process.env.UVRA_OUT ?? home
 
+/** Script and styles are written out for these; the README names them too. */
+const OLDEST_ENGINES = ['safari16.4', 'ios16.4', 'chrome111', 'firefox121']
+
 export default defineConfig({
   root: src,
   appType: 'mpa',
@@ -48,6 +51,7 @@ export default defineConfig({
     client: {
       build: {
         outDir: join(out, 'dist'),
+        target: OLDEST_ENGINES,
         modulePreload: { polyfill: false },
         rolldownOptions: {
           input: pages.map((page) => join(src, page)),

@@ -30,7 +30,7 @@ export function initComposer({ ta, sendBtn, onSend, enterIsTaken }: ComposerDeps
     if (!key.repeat) onSend()
   })
   // Where the style sheet can do it, no key press has to wait for a layout.
-  if (!CSS.supports('field-sizing', 'content')) ta.addEventListener('input', grow)
+  if (!CSS.supports('field-sizing', 'content')) growByHand(ta)
 }
 
 export function composerText(): string {
@@ -84,7 +84,17 @@ function onOwnLines(...texts: string[]): string {
   return texts.filter((text) => text.trim()).join('\n')
 }
 
+function growByHand(ta: HTMLTextAreaElement): void {
+  ta.addEventListener('input', grow)
+  // Another width wraps the text anew. A frame later, because an observer must not resize what it observes.
+  new ResizeObserver(() => requestAnimationFrame(grow)).observe(ta)
+}
+
+/** The row keeps its height while the field is measured, or the log would grow for that moment and lose its end. */
 function grow(): void {
+  const row = field.parentElement ?? field
+  row.style.minHeight = `${row.offsetHeight}px`
   field.style.height = ''
   if (field.value) field.style.height = `${Math.min(field.scrollHeight, HEIGHT_MAX_PX)}px`
+  row.style.minHeight = ''
 }

@@ -70,5 +70,7 @@ export function eraseField(field: HTMLInputElement | HTMLTextAreaElement): void 
   const hadFocus = field === document.activeElement
   field.value = ''
   field.parentNode?.insertBefore(field, field.nextSibling)
+  // WebKit forgets what can be undone only when a frame goes.
+  document.documentElement.appendChild(h('iframe', { hidden: true })).remove()
   if (hadFocus) field.focus({ preventScroll: true })
 }

@@ -24,19 +24,28 @@ test.each([
   ['text\n---', 'p(textbr()---)'],
   ['# a\n### b\n#### c\n#d', 'h1(a)h3(b)p(#### cbr()#d)'],
   ['3. a\n9. b\n\n9. c', 'ol:3(li(a)li(b))ol:9(li(c))'],
-  ['- a\n  * b\n1. c\nrest', 'ul(li(a)li(b))ol:1(li(c))p(rest)'],
+  ['- a\n  * b\n1. c\nrest', 'ul(li(aul(li(b))))ol:1(li(c))p(rest)'],
+  ['1. a\n   1. b\n   2. c\n   - d\n2. e', 'ol:1(li(aol:1(li(b)li(c))ul(li(d)))li(e))'],
+  ['1. a\n\n   1. b\n2. c', 'ol:1(li(a))ol:1(li(b))ol:2(li(c))'],
+  [' 9. a\n10. b', 'ol:9(li(a)li(b))'],
   ['A | B\nplain', 'p(A | Bbr()plain)'],
   ['A | B\n---', 'tr(th(A)th(B))'],
   [
     '|A|B|\n|:--:|--:|\n|1|\n1|2|3\nend',
-    'tr(th:center(A)th:right(B))tr(td:center(1)td:right())tr(td:center(1)td:right(2))p(end)',
+    'tr(th:center(A)th:right(B))tr(td:center(1)td:right())tr(td:center(1)td:right(2|3))p(end)',
   ],
   ['- a\n- b | c\n--|--', 'ul(li(a))tr(th(- b)th(c))'],
   ['```js\n**a**\n  ```  \nb', 'code:js(**a**)p(b)'],
   ['a\n```\n# never closed', 'p(a)code(# never closed)'],
   ['```Diff\n--- a\n@@\n\n+b\n-c', 'code:Diff(df-file(--- a)\ndf-hunk(@@)\n()\ndf-add(+b)\ndf-del(-c))'],
   ['```diff words\n+b', 'code:diff words(+b)'],
-  ['2 * 3 * 4, 1*2*3', 'p(2 * 3 * 4, 1em(2)3)'],
+  ['   ```py\n   if a:\n       b\n\n c\n   ```', 'code:py(if a:\n    b\n\nc)'],
+  ['````md\n```\na\n```\n`````\nb', 'code:md(```\na\n```)p(b)'],
+  ['(*a*), **b**/**c**, **src/**, ***d***', 'p((em(a)), strong(b)/strong(c), strong(src/), strong(em(d)))'],
+  ['这是**重点**和API*斜体*。', 'p(这是strong(重点)和APIem(斜体)。)'],
+  ['见https://a.example/demo，你可以', 'p(见a(https://a.example/demo)，你可以)'],
+  ['(https://a.example/Go_(language)).', 'p((a(https://a.example/Go_(language))).)'],
+  ['[https://a.example](https://b.example/?a[]=1)x', 'p([a(https://a.example)](a(https://b.example/?a[]=1))x)'],
   ['**open', 'p(**open)'],
   ['**a *b* `c` https://x.example**', 'p(strong(a em(b) code(c) a(https://x.example)))'],
   ['_a_ \\*b* `c', 'p(_a_ \\em(b) `c)'],
@@ -49,8 +58,27 @@ test.each([
   expect(outline(render(text))).toBe(drawn)
 })
 
+test.each([
+  '2 * 3 * 4, 2*3*4, 2*(3+4)*5',
+  'x**2 + y**2, 2 ** 3 ** 4',
+  '*.log and *.tmp,*.bak',
+  'src/**/*.ts and test/**/*.ts',
+  '**/*.ts or **/*.js',
+  'SELECT *, count(*) f(*args, **kwargs) g(**opts)',
+])('%j keeps its asterisks', (text) => {
+  expect(outline(render(text))).toBe(`p(${text})`)
+})
+
+test('when the drawing fails, the words are shown as written', () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  vi.spyOn(RegExp.prototype, 'exec').mockImplementationOnce(() => {
+    throw new RangeError('too much')
+  })
+  expect(outline(render('**a**\n- b'))).toBe('p(**a**\n- b)')
+})
+
 test('a screen reader gets the words without markers and keys', () => {
-  expect(spokenText(render('**Do**\n- a\n- b\n```\nls\n```')).split(/\s+/).join(' ').trim()).toBe('Do a b ls')
+  expect(spokenText(render('**Do**\n- a\n  - b\n```\nls\n```')).split(/\s+/).join(' ').trim()).toBe('Do a b ls')
 })
 
 describe('hostile text', () => {
@@ -75,7 +103,7 @@ describe('hostile text', () => {
   ]
   const PLACES = ['%', '`%`', '**%**', '*%*', '# %', '- %', '1. %', '```%\n%', '```diff\n+%', '%|%\n--|--\n%|%']
   const TAGS = /^(a|br|button|code|div|em|li|ol|pre|span|strong|table|tbody|td|th|thead|tr|ul)$/
-  const ATTRIBUTES = /^(class|dir|href|target|rel|start|type|title|aria-label|data-align|data-lang)$/
+  const ATTRIBUTES = /^(class|dir|href|target|rel|start|type|title|aria-label|data-align|data-lang|tabindex)$/
 
   test.each(PAYLOADS)('%j stays text wherever it stands', (payload) => {
     for (const place of PLACES) {
@@ -96,6 +124,7 @@ describe('hostile text', () => {
     ['blanks', `${' '.repeat(SIZE)}x`],
     ['digits', '1'.repeat(SIZE)],
     ['open italics', 'a* '.repeat(SIZE)],
+    ['never closed', ' *a **b'.repeat(SIZE)],
     ['closing signs', `http://${'.'.repeat(SIZE)}a${')'.repeat(SIZE)}`],
     ['near addresses', 'http:/'.repeat(SIZE)],
     ['a near alignment row', `a|b\n${'-- |  '.repeat(SIZE)}x`],

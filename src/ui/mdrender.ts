@@ -3,9 +3,11 @@
  * here, and a link can only lead to an http or https address. The work grows with the length of the text, no faster.
  */
 
+import { attempt } from '@/util/attempt'
 import { h } from './dom'
 import { codeBlock } from './mdrender/code'
 import { drawInline } from './mdrender/inline'
+import { endsList, isListItem, listBlock } from './mdrender/list'
 import { isTableStart, tableBlock } from './mdrender/table'
 
 export { safeHttpUrl } from './mdrender/inline'
@@ -16,20 +18,27 @@ interface Reader {
   at: number
 }
 
-const FENCE = /^\s*```(.*)/s
+const FENCE = /^(\s*)(`{3,})(.*)/s
 const HEADING = /^(#{1,3})\s+(.*)/s
-const LIST_ITEM = /^\s*(?:[-*]|(\d+)\.)\s+(.*)/s
 
+/** Should the drawing fail, the words are shown as they were written. */
 export function renderMarkdown(text: string | undefined, container: HTMLElement): void {
-  const reader = { lines: (text ?? '').split('\n'), at: 0 }
   container.classList.add('md')
+  const blocks = attempt('markdown', () => blocksOf(text ?? ''))
+  container.append(blocks ?? h('div', { class: 'md-p', dir: 'auto' }, text))
+}
+
+function blocksOf(text: string): DocumentFragment {
+  const reader = { lines: text.split('\n'), at: 0 }
+  const blocks = new DocumentFragment()
   while (reader.at < reader.lines.length) {
     const block = readBlock(reader)
     if (!block) continue
     // Only on the finished block: the engine would search it for its direction again after every child.
     block.dir = 'auto'
-    container.append(block)
+    blocks.append(block)
   }
+  return blocks
 }
 
 /** What was drawn, as running text: without markers and copy keys, and read without a layout. */
@@ -37,25 +46,27 @@ export function spokenText(drawn: Node): string {
   if (drawn instanceof Text) return drawn.data
   if (drawn instanceof HTMLButtonElement) return ''
   const text = Array.from(drawn.childNodes, spokenText).join('')
-  return /^(DIV|LI|BR|TH|TD)$/.test(drawn.nodeName) ? `${text} ` : text
+  return /^(DIV|LI|UL|OL|BR|TH|TD)$/.test(drawn.nodeName) ? ` ${text} ` : text
 }
 
 /** Takes at least one line. A blank one draws nothing. */
 function readBlock(reader: Reader): HTMLElement | undefined {
   const line = reader.lines[reader.at++] ?? ''
   const fence = FENCE.exec(line)
-  if (fence) return readCode(reader, fence[1]?.trim() ?? '')
+  if (fence) return readCode(reader, fence)
   if (isTableStart(line, reader.lines[reader.at])) return readTable(reader, line)
   const [, hashes, title = ''] = HEADING.exec(line) ?? []
   if (hashes) return drawInline(title, h('div', { class: `md-h md-h${hashes.length}` }))
-  if (LIST_ITEM.test(line)) return readList(reader, line)
+  if (isListItem(line)) return readList(reader, line)
   return line.trim() ? readParagraph(reader, line) : undefined
 }
 
-function readCode(reader: Reader, language: string): HTMLElement {
-  const lines = takeWhile(reader, (line) => line.trim() !== '```')
+/** Only a fence at least as long closes it, and the code does not share the fence's indentation. */
+function readCode(reader: Reader, [, indent = '', fence = '', language = '']: string[]): HTMLElement {
+  const lines = takeWhile(reader, (line) => !(/^`+$/.test(line.trim()) && line.includes(fence)))
   reader.at++
-  return codeBlock(lines, language)
+  const outdent = (line: string) => line.slice(0, indent.length).trimStart() + line.slice(indent.length)
+  return codeBlock(lines.map(outdent), language.trim())
 }
 
 function readTable(reader: Reader, head: string): HTMLElement {
@@ -65,14 +76,8 @@ function readTable(reader: Reader, head: string): HTMLElement {
 }
 
 function readList(reader: Reader, first: string): HTMLElement {
-  const start = LIST_ITEM.exec(first)?.[1]
-  const more = takeWhile(reader, (line, next) => {
-    const item = LIST_ITEM.exec(line)
-    return item !== null && Boolean(item[1]) === Boolean(start) && !isTableStart(line, next)
-  })
-  const list = h(start ? 'ol' : 'ul', { class: 'md-list', start })
-  for (const line of [first, ...more]) list.append(drawInline(LIST_ITEM.exec(line)?.[2] ?? '', h('li')))
-  return list
+  const more = takeWhile(reader, (line, next) => !endsList(first, line) && !isTableStart(line, next))
+  return listBlock([first, ...more])
 }
 
 function readParagraph(reader: Reader, first: string): HTMLElement {
@@ -85,9 +90,7 @@ function readParagraph(reader: Reader, first: string): HTMLElement {
 }
 
 function isProse(line: string, next?: string): boolean {
-  return (
-    line.trim() !== '' && !(FENCE.test(line) || HEADING.test(line) || LIST_ITEM.test(line) || isTableStart(line, next))
-  )
+  return line.trim() !== '' && !(FENCE.test(line) || HEADING.test(line) || isListItem(line) || isTableStart(line, next))
 }
 
 function takeWhile(reader: Reader, belongs: (line: string, next?: string) => boolean): string[] {

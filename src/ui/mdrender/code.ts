@@ -16,7 +16,7 @@ export function codeBlock(lines: string[], language: string): HTMLElement {
   const text = lines.join('\n')
   const code = language.toLowerCase() === 'diff' ? diffCode(lines) : h('code', null, text)
   if (language) code.dataset.lang = language
-  return h('div', { class: 'md-codewrap' }, copyKey(text), h('pre', { class: 'md-code' }, code))
+  return h('div', { class: 'md-codewrap' }, copyKey(text), h('pre', { class: 'md-code', tabindex: 0 }, code))
 }
 
 function diffCode(lines: string[]): HTMLElement {

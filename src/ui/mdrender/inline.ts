@@ -9,9 +9,37 @@ interface Span {
   end: number
 }
 
-const ADDRESS = /[^\s<>"']*/y
+interface Marker {
+  sign: string
+  /** Tried where the sign stands. */
+  opens: RegExp
+  closes: RegExp
+  draw(text: string): Node[]
+}
+
+/** Asterisks lean on the words that they stress. In a product, a power, a glob or a call they do not. */
+const MARKERS: Marker[] = [
+  { sign: '`', opens: /`/y, closes: /`/g, draw: inlineCode },
+  {
+    sign: '**',
+    opens: /(?<![a-z\d)\]*](?=..[ -~]))(?<!\/(?=..[/.]))\*\*(?![\s,)]|\/\*)/iy,
+    closes: /(?<![\s([])(?<!\/(?=..\/))\*\*(?!\*)/g,
+    draw: (text) => [drawInline(text, h('strong'))],
+  },
+  {
+    sign: '*',
+    opens: /(?<![a-z\d)\]](?=.[ -~]))(?<![*/])\*(?![\s*,)])/iy,
+    closes: /(?<![\s([/*,])\*(?![*a-z\d]|\.\w)/gi,
+    draw: (text) => [h('em', null, text)],
+  },
+]
+
+/** Beside blanks and quotes: the punctuation of Chinese, Korean and Arabic, which no blank follows. */
+const ENDS_ADDRESS = /[\s<>"'“”‘…—،؛؟、。〈-】〔-〟！-／：-＠［-｀｛-･]/
+const OPENING = '([{'
+const CLOSING = ')]}'
 /** At the end of an address these belong to the sentence. */
-const CLOSING_SIGNS = ')].,;:!?》】）'
+const SENTENCE_SIGNS = '.,;:!?'
 
 /** The text itself when it is an http or https address, else "". */
 export function safeHttpUrl(text: string): string {
@@ -20,9 +48,10 @@ export function safeHttpUrl(text: string): string {
 
 export function drawInline(line: string, into: HTMLElement): HTMLElement {
   const markers = /[`*]|https?:\/\//gi
+  const unclosed = new Set<Marker>()
   let plainFrom = 0
   for (let marker = markers.exec(line); marker; marker = markers.exec(line)) {
-    const span = spanAt(line, marker.index)
+    const span = marker[0].length > 1 ? addressAt(line, marker.index) : markedAt(line, marker.index, unclosed)
     if (!span) continue
     if (marker.index > plainFrom) into.append(line.slice(plainFrom, marker.index))
     into.append(...span.nodes)
@@ -34,24 +63,30 @@ export function drawInline(line: string, into: HTMLElement): HTMLElement {
 }
 
 /** A search for a closing marker either takes what it passed, or was the last of its kind in the line. */
-function spanAt(line: string, at: number): Span | undefined {
-  if (line[at] === '`') return enclosed(line, at, '`', inlineCode)
-  if (line.startsWith('**', at)) return enclosed(line, at, '**', (text) => [drawInline(text, h('strong'))])
-  if (line[at] !== '*') return addressAt(line, at)
-  return line[at + 1] === ' ' ? undefined : enclosed(line, at, '*', (text) => [h('em', null, text)])
+function markedAt(line: string, at: number, unclosed: Set<Marker>): Span | undefined {
+  const marker = MARKERS.find(({ opens }) => search(opens, line, at) !== undefined)
+  if (!marker || unclosed.has(marker)) return undefined
+  const from = at + marker.sign.length
+  const to = search(marker.closes, line, from)
+  if (to !== undefined) return { nodes: marker.draw(line.slice(from, to)), end: to + marker.sign.length }
+  unclosed.add(marker)
+  return undefined
 }
 
-function enclosed(line: string, at: number, marker: string, draw: (text: string) => Node[]): Span | undefined {
-  const from = at + marker.length
-  const to = line.indexOf(marker, from)
-  return to < 0 ? undefined : { nodes: draw(line.slice(from, to)), end: to + marker.length }
+function search(pattern: RegExp, line: string, from: number): number | undefined {
+  pattern.lastIndex = from
+  return pattern.exec(line)?.index
 }
 
+/** An address keeps the brackets that it opened, and ends at any other. */
 function addressAt(line: string, at: number): Span {
-  ADDRESS.lastIndex = at
-  ADDRESS.test(line)
-  let end = ADDRESS.lastIndex
-  while (CLOSING_SIGNS.includes(line.charAt(end - 1))) end--
+  let end = at
+  for (let open = 0; end < line.length; end++) {
+    const sign = line.charAt(end)
+    open += Number(OPENING.includes(sign)) - Number(CLOSING.includes(sign))
+    if (open < 0 || ENDS_ADDRESS.test(sign) || line.startsWith('](', end)) break
+  }
+  while (SENTENCE_SIGNS.includes(line.charAt(end - 1))) end--
   return { nodes: [link(line.slice(at, end), 'md-link')], end }
 }
 

@@ -15,7 +15,7 @@ export function tableBlock(head: string, alignmentRow: string, rows: string[]): 
   const alignments = cellsOf(alignmentRow).map(alignmentOf)
 
   function row(line: string, tag: 'th' | 'td'): HTMLElement {
-    const cells = cellsOf(line)
+    const cells = cellsOf(line, columns)
     const count = Math.min(columns, Math.max(cells.length, FILLED_COLUMNS_MAX))
     const tr = h('tr')
     for (let i = 0; i < count; i++) tr.append(drawInline(cells[i] ?? '', h(tag, { 'data-align': alignments[i] })))
@@ -25,12 +25,17 @@ export function tableBlock(head: string, alignmentRow: string, rows: string[]): 
   const body = h('tbody')
   for (const line of rows) body.append(row(line, 'td'))
   const table = h('table', { class: 'md-table' }, h('thead', null, row(head, 'th')), body)
-  return h('div', { class: 'md-tablewrap' }, table)
+  return h('div', { class: 'md-tablewrap', tabindex: 0 }, table)
 }
 
-function cellsOf(line: string): string[] {
-  const inner = line.trim().replace(/^\||\|$/g, '')
-  return inner.split('|').map((cell) => cell.trim())
+/** Cells beyond `most` stay in the last one, with their bars. */
+function cellsOf(line: string, most = Infinity): string[] {
+  const cells = line
+    .trim()
+    .replace(/^\||\|$/g, '')
+    .split('|')
+  if (cells.length > most) cells.push(cells.splice(most - 1).join('|'))
+  return cells.map((cell) => cell.trim())
 }
 
 function alignmentOf(dashes: string): string | undefined {

@@ -1,0 +1,72 @@
+/** One short journey in the iPhone's engine. A block adds a step to it where WebKit could differ. */
+
+import { PASSWORD } from './support/account'
+import { type Cloud, expect } from './support/journey'
+import { KEY, test, type WebKit } from './support/webkit'
+
+const DRAFT = 'a draft that is long enough to need one more line as soon as the window narrows'
+
+test('in WebKit a person signs in, talks, and leaves nothing behind', async ({ webkit, cloud }) => {
+  await signIn(webkit, cloud)
+  await readAReply(webkit)
+  await growTheComposer(webkit)
+  await signOutAndUndo(webkit)
+})
+
+async function signIn(webkit: WebKit, cloud: Cloud): Promise<void> {
+  cloud.script((turn) => turn.say(`${'A line.\n\n'.repeat(30)}Run \`make\` now.`))
+  await webkit.visit()
+  await webkit.resize(900, 800)
+  await webkit.type('#authEmail', cloud.me.email)
+  await webkit.type('#authPw', PASSWORD + KEY.enter)
+  await webkit.click('.chatrow[data-k="assistant"]')
+  await webkit.click('#vtoggle')
+}
+
+async function readAReply(webkit: WebKit): Promise<void> {
+  await webkit.type('#ta', `Hello${KEY.enter}`)
+  await webkit.click('#consent_agree')
+  await webkit.waitFor('#log .bubble.cc', 'now.')
+  const pxBelowItsCode = await webkit.run(() => {
+    const [code, sign] = Array.from(document.querySelectorAll('#log :is(.md-icode, .md-icopy)'), (el) => {
+      const { top, bottom } = el.getBoundingClientRect()
+      return (top + bottom) / 2
+    })
+    return Math.abs(Number(sign) - Number(code))
+  })
+  expect(pxBelowItsCode).toBeLessThan(3)
+}
+
+async function growTheComposer(webkit: WebKit): Promise<void> {
+  const pxOutOfSight = (id: string) => {
+    const { scrollHeight = 0, clientHeight = 0, scrollTop = 0 } = document.getElementById(id) ?? {}
+    return Math.round(scrollHeight - clientHeight - (id === 'log' ? scrollTop : 0))
+  }
+  await webkit.type('#ta', `one${KEY.shift}${KEY.enter}${KEY.enter}`)
+  await webkit.type('#ta', DRAFT)
+  await expect.poll(() => webkit.run(pxOutOfSight, 'log')).toBeLessThanOrEqual(1)
+
+  await webkit.resize(450, 800)
+  await expect.poll(() => webkit.run(() => innerWidth)).toBeLessThan(500)
+  await expect.poll(() => webkit.run(pxOutOfSight, 'ta')).toBeLessThanOrEqual(1)
+}
+
+async function signOutAndUndo(webkit: WebKit): Promise<void> {
+  await webkit.click('#backtolist')
+  await webkit.click('#cosmos-settings')
+  await webkit.click('#acctLogoutBtn')
+  await webkit.click('#acctLogoutBtn')
+  await webkit.waitFor('#authEmail')
+
+  // The keys for it do nothing under the driver.
+  const found = await webkit.run(() =>
+    ['undo', 'redo'].flatMap((command) =>
+      Array.from({ length: 20 }, () => {
+        document.execCommand(command)
+        const fields = document.querySelectorAll<HTMLInputElement>('#ta, #authEmail, #authPw')
+        return Array.from(fields, ({ value }) => value).join('')
+      }).filter(Boolean),
+    ),
+  )
+  expect(found).toEqual([])
+}
