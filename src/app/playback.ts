@@ -1,0 +1,33 @@
+/**
+ * Spoken replies and voice messages, from the frame to the loudspeaker. At most one of them sounds at a time, and
+ * `stopPlayback` is the one way to silence.
+ *
+ * The road of a reply: `frames` finds its record in `lives`; `intake` turns what arrives into pieces; `schedule` puts
+ * them on the audio clock once the player grants the sound; `ending` stores the reply. A tap on a `bubble` fetches its
+ * `clip` and plays it through `replay`.
+ */
+
+import { onResumeGap } from '@/net/resume'
+import { onLogChange } from '@/ui/log-patch'
+import { type PlaybackDeps, setDeps } from './playback/deps'
+import { drawVoiceEntry, relabelVoices } from './playback/entries'
+import { dismissUnstored, retireGapLives } from './playback/lives'
+import { onLangChange } from './on-lang'
+import { setEntryViews } from './thread'
+
+export { addVoiceBubble } from './playback/bubble'
+export { ccBubbles, playUnreadChain } from './playback/chain'
+export { leaveThread } from './playback/ending'
+export { frames } from './playback/frames'
+export { forgetLivesOf, forgetReusedTurn, lives, retireNativeLives } from './playback/lives'
+export { clearNativeReplay } from './playback/replay'
+export { aiIsSpeaking, playerBusy } from './playback/sources'
+export { interruptLiveSpeech, leaveChatStop, quiesceWebAudioForNative, SPK, stopPlayback } from './playback/stop'
+
+export function initPlayback(deps: PlaybackDeps): void {
+  setDeps(deps)
+  onResumeGap(() => retireGapLives(false))
+  onLogChange(dismissUnstored)
+  onLangChange(relabelVoices)
+  setEntryViews({ voice: drawVoiceEntry })
+}

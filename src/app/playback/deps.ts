@@ -1,0 +1,26 @@
+/** What playback needs from the root and from the blocks beside it. */
+
+import type { ThreadId } from '@/wire/types'
+
+export interface PlaybackDeps {
+  ensureSession(): void
+  /** An agent's live narration gives way to its reply. */
+  liveSayReply(thread: ThreadId, text?: string): void
+  /** The device's audio session. */
+  NA: { playOn(): void; playOff(): void }
+  NCI: { sync(): void }
+  NVC: {
+    owns(): boolean
+    speaking(): boolean
+    stopSpeaking(): unknown
+    stopPlayback(): unknown
+    /** False when the shell cannot. */
+    replayMedia(urls: readonly string[]): Promise<boolean>
+  }
+}
+
+export let deps: PlaybackDeps
+
+export function setDeps(record: PlaybackDeps): void {
+  deps = record
+}

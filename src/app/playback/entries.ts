@@ -1,0 +1,40 @@
+/** Draws the history's voice entries. One that is a live reply gets that reply's bubble, so no message has two. */
+
+import { logEl } from '@/ui/bubble'
+import { leave } from '@/ui/log-patch'
+import { voiceFactsOf } from '@/ui/voice-bubble'
+import { brainOf, sameThread } from '@/util/brain-id'
+import { entryUrls, type HistEntry, urlTail } from '@/util/hist-entry'
+import { compatibleReplyRid, sameReplyRid } from '@/util/reply-rid'
+import { hist } from '../thread'
+import { addVoiceBubble, handleOf } from './bubble'
+import { allLives, type LiveReply } from './lives'
+
+export function drawVoiceEntry(entry: HistEntry, had?: HTMLElement): HTMLElement {
+  const { side, urls, unread, text, sec } = voiceFactsOf(entry)
+  const handle = takeOverLive(entry)?.h ?? handleOf(had) ?? addVoiceBubble(side, unread, brainOf(entry))
+  handle.setText(text)
+  handle.setLazy(urls, sec)
+  return handle.bubble
+}
+
+/** By the reply's id, or by a file that both name. */
+export function isEntryOf(reply: LiveReply, entry: HistEntry): boolean {
+  if (entry === reply.historyEntry || sameReplyRid(reply, entry)) return true
+  if (entry.r !== 'cc' || !sameThread(brainOf(entry), reply.brain) || !compatibleReplyRid(reply, entry)) return false
+  const first = urlTail(reply.urls[0])
+  return first !== '' && entryUrls(entry).some((url) => urlTail(url) === first)
+}
+
+export function relabelVoices(): void {
+  for (const bubble of logEl.querySelectorAll('.vbubble')) handleOf(bubble)?.relabel()
+}
+
+function takeOverLive(entry: HistEntry): LiveReply | undefined {
+  const isFree = ({ historyEntry: shown }: LiveReply) => !shown || shown === entry || !hist.includes(shown)
+  const reply = allLives().findLast((one) => isEntryOf(one, entry) && isFree(one))
+  if (!reply) return undefined
+  reply.historyEntry = entry
+  leave(reply.time)
+  return reply
+}

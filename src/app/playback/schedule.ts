@@ -1,0 +1,125 @@
+/**
+ * Sounds a live reply. Each piece is put on the audio clock exactly where the one before it ends, ahead of time, so
+ * that neither a join nor a busy page can be heard.
+ */
+
+import { ctxRunning, ctxRunsSoon, ensureCtx } from '@/ui/audio-context'
+import { armSilencer } from '@/ui/silencer'
+import { attempt } from '@/util/attempt'
+import type { LiveReply } from './lives'
+import { player, startSource, stopSource } from './sources'
+
+export interface Piece {
+  /** The index of its sentence among the reply's files. */
+  sentence: number
+  /** Undefined while it is being fetched, null when that failed. */
+  buffer: AudioBuffer | null | undefined
+}
+
+/** A reply's sound, and how far it has been played. */
+export interface Tape {
+  bufs: Piece[]
+  /** The first piece that has not sounded to its end, and the first that is not on the clock. */
+  playIdx: number
+  nextIdx: number
+  sources: Set<AudioBufferSourceNode>
+  /** Where on the audio clock the last scheduled piece ends. */
+  endsAt: number
+  /** The first sentence of which some sound is missing here; infinite while none is. */
+  lostFrom: number
+  /** Files are decoded one after the other. */
+  decChain: Promise<void>
+}
+
+/** Before the first piece, and after running dry. It covers a task of 80 ms while pieces come just in time. */
+const LEAD_SEC = 0.12
+/** Any closer to now, and the start may be missed. */
+const MARGIN_SEC = 0.005
+
+export function newTape(): Tape {
+  return { bufs: [], playIdx: 0, nextIdx: 0, sources: new Set(), endsAt: 0, lostFrom: Infinity, decChain: Promise.resolve() }
+}
+
+export function hasUnplayed({ playIdx, bufs }: Tape): boolean {
+  return playIdx < bufs.length
+}
+
+export function hasMoreToSay(reply: LiveReply): boolean {
+  return !reply.stopped && (!reply.ended || hasUnplayed(reply))
+}
+
+/** It has played all it has, and was never closed. On a clock that looks like any pause, so no clock is asked. */
+export function isStuck(reply: LiveReply): boolean {
+  return reply.stopped || (!reply.ended && reply.bufs.length > 0 && !hasUnplayed(reply))
+}
+
+export function noteLoss(tape: Tape, sentence: number): void {
+  tape.lostFrom = Math.min(tape.lostFrom, sentence)
+}
+
+/** For the reply that has the player: whenever it gets it, a piece arrives, or one ends. */
+export function playReply(reply: LiveReply): void {
+  if (reply !== player.cur || reply.stopped) return
+  for (let piece = reply.bufs[reply.nextIdx]; piece; piece = reply.bufs[++reply.nextIdx]) {
+    if (piece.buffer === undefined) break
+    if (piece.buffer === null) continue
+    const ctx = ensureCtx()
+    if (ctx && ctxRunning()) schedule(reply, piece, piece.buffer, ctx.currentTime)
+    else {
+      void waitForContext(reply)
+      break
+    }
+  }
+  if (reply.sources.size > 0) return
+
+  reply.playIdx = reply.nextIdx
+  reply.h.setPlaying(false)
+  if (hasUnplayed(reply) || !(reply.ended || player.waiting())) return
+  reclaim(reply)
+}
+
+/** Ends the reply where it is, so that the next one can sound. */
+export function reclaim(reply: LiveReply): void {
+  attempt('playback', reply.end)
+  player.done(reply)
+}
+
+export function stopReply(reply: LiveReply): void {
+  reply.stopped = true
+  if (reply.sources.size > 0) reply.h.setPlaying(false)
+  reply.sources.forEach(stopSource)
+  reply.sources.clear()
+  reply.nextIdx = reply.playIdx
+}
+
+/** Its files still have the sound. */
+export function dropPieces(reply: LiveReply): void {
+  Object.assign(reply, { bufs: [], playIdx: 0, nextIdx: 0, lostFrom: 0 })
+}
+
+function schedule(reply: LiveReply, piece: Piece, buffer: AudioBuffer, now: number): void {
+  const index = reply.nextIdx
+  const goesOn = reply.sources.size > 0 && reply.endsAt >= now + MARGIN_SEC
+  const at = goesOn ? reply.endsAt : now + LEAD_SEC
+  // Left to end by itself, a piece at another rate than the context's overlaps the next by a sample, which clicks.
+  const source = startSource(buffer, { at, until: at + buffer.duration }, () => {
+    if (source) reply.sources.delete(source)
+    reply.playIdx = Math.max(reply.playIdx, index + 1)
+    playReply(reply)
+  })
+  if (!source) return noteLoss(reply, piece.sentence)
+
+  reply.sources.add(source)
+  reply.endsAt = at + buffer.duration
+  armSilencer()
+  // Its length is not known yet, so there is no head to show: the whole track is sound.
+  reply.h.setPlaying(true)
+  reply.h.setRatio(1)
+  if (!document.hidden) reply.h.markRead()
+}
+
+/** Started in a context that does not run, a piece would be silent, never end, and look played. */
+async function waitForContext(reply: LiveReply): Promise<void> {
+  if (await ctxRunsSoon()) playReply(reply)
+  else if (reply.sources.size === 0) player.done(reply)
+}

@@ -1,0 +1,93 @@
+/** Every voice that the page sounds is started here, so that "is something audible?" has one answer. */
+
+import { ctxDead, getCtx } from '@/ui/audio-context'
+import { createPlayer } from '@/util/player-queue'
+import { deps } from './deps'
+import { SPK } from './stop'
+
+/** On the audio clock, in seconds. */
+interface Span {
+  at: number
+  offset?: number
+  until?: number
+}
+
+type OnEnd = () => void
+
+/** Decides who may sound. */
+export const player = createPlayer()
+
+/** Those that sound or are scheduled to. */
+export const playingSrcs = new Map<AudioBufferSourceNode, OnEnd>()
+
+let generation = new AbortController()
+
+export function aiIsSpeaking(): boolean {
+  return playingSrcs.size > 0
+}
+
+export function playerBusy(): boolean {
+  return player.cur !== null
+}
+
+/** Aborted by the next stop of playback: what was begun before that must not sound. */
+export function playbackSignal(): AbortSignal {
+  return generation.signal
+}
+
+/** Null when it cannot start. `onEnd` is not called for a source that is stopped. */
+export function startSource(buffer: AudioBuffer, { at, offset, until }: Span, onEnd: OnEnd) {
+  const ctx = getCtx()
+  if (!ctx) return null
+  const source = new AudioBufferSourceNode(ctx, { buffer })
+  try {
+    source.connect(ctx.destination)
+    source.start(at, offset)
+    if (until) source.stop(until)
+  } catch (error) {
+    console.warn('[playback]', error)
+    return null
+  }
+  source.onended = () => endSource(source)
+  ctx.addEventListener('statechange', endOrphans)
+  playingAdd(source, onEnd)
+  return source
+}
+
+export function stopSource(source: AudioBufferSourceNode): void {
+  source.onended = null
+  source.stop()
+  source.disconnect()
+  playingDel(source)
+}
+
+/** Silences all, and calls off whatever was about to sound. */
+export function stopAllSources(): void {
+  for (const source of playingSrcs.keys()) stopSource(source)
+  player.clearAll()
+  const old = generation
+  generation = new AbortController()
+  old.abort()
+}
+
+function endSource(source: AudioBufferSourceNode): void {
+  const onEnd = playingSrcs.get(source)
+  stopSource(source)
+  onEnd?.()
+  SPK.sync()
+}
+
+/** A source whose context has died never reports its end, and would hold the player for good. */
+function endOrphans(): void {
+  for (const source of [...playingSrcs.keys()]) if (ctxDead(source.context)) endSource(source)
+}
+
+function playingAdd(source: AudioBufferSourceNode, onEnd: OnEnd): void {
+  if (playingSrcs.set(source, onEnd).size > 1) return
+  deps.NA.playOn()
+  SPK.sync()
+}
+
+function playingDel(source: AudioBufferSourceNode): void {
+  if (playingSrcs.delete(source) && playingSrcs.size === 0) deps.NA.playOff()
+}
