@@ -1,10 +1,13 @@
 /** The cloud assistant of the demo. It understands a few words, and is kind about all others. */
 
+import { flatten, VOICE_RATE_HZ } from '@/util/pcm'
 import { table } from '@/util/table'
 import { handToNova, offerToStopAll } from './demo/jobs'
 import { quoted } from './demo/wording'
+import { atSpeechRate, chime, SPEECH_RATE_HZ } from './sound'
 import type { Script } from './turns'
 import type { Turn } from './turns/turn'
+import { sentencesOf } from './voice-out'
 
 const THOUGHT_MS = 300
 const SLOW_STAGE_MS = 5000
@@ -13,6 +16,7 @@ export const GREETING = `Hello! I am the demo assistant. I run on this machine, 
 
 - **help** for the list, and a taste of Markdown
 - **think** to watch me think
+- **speak** to hear me. Or talk to me: I know no words, but I play your own voice back
 - **slow** to queue, edit, recall and stop while I am busy
 - **work** to have an agent do something, and **stop all** to call everything off`
 
@@ -22,6 +26,7 @@ const HELP = `## What to type
 |---|---|
 | **help** | this list |
 | **think** | my thoughts as they come, then folded above the answer |
+| **speak** | a spoken reply: soft tones, since I have no voice, with their transcript |
 | **slow** | a long turn: write meanwhile, then edit, recall or stop |
 | **work** | a task handed to Nova: watch it, or stop it |
 | **stop all** | everything that runs, and the question whether to stop it |
@@ -53,6 +58,8 @@ const THOUGHTS = [
   'Tuesday morning, then. Worth remembering.',
 ]
 
+const SPOKEN = 'This is how a reply sounds. It plays while it arrives. Tap it to stop, or to hear it again.'
+
 const SLOW_STAGES = ['Putting the kettle on…', 'Letting the tea steep…', 'Pouring…']
 
 const smallTalkInEnglish = (line: string) =>
@@ -66,9 +73,10 @@ const SMALL_TALK = table<(line: string) => string>({
   ar: (line) => `وصلتني رسالتك ${line}. أنا نسخة تجريبية وأعرف القليل فقط: اكتب help لعرض القائمة`,
 })
 
-const TRICKS = table<Script>({ help, think, slow, work: handToNova, 'stop all': offerToStopAll })
+const TRICKS = table<Script>({ help, think, speak, slow, work: handToNova, 'stop all': offerToStopAll })
 
 export function assistantAnswers(turn: Turn): void | Promise<void> {
+  if (turn.recording) return playBack(turn, turn.recording)
   // Phones add a capital and a full stop by themselves.
   const word = turn.text.toLowerCase().replace(/^\/|[.!?\s]+$/g, '')
   return (TRICKS[word] ?? smallTalk)(turn)
@@ -85,6 +93,17 @@ async function think(turn: Turn): Promise<void> {
     thinking: { text: THOUGHTS.join('\n') },
     receipts: [{ k: 'memory', t: 'Remembered: launches are best on Tuesday mornings' }],
   })
+}
+
+function speak(turn: Turn): Promise<void> {
+  return turn.speak({ sentences: sentencesOf(SPOKEN) })
+}
+
+/** There is no recogniser, so the only real voice to be had is the person's own. */
+function playBack(turn: Turn, recording: Buffer): Promise<void> {
+  const voice = atSpeechRate(recording, VOICE_RATE_HZ)
+  const text = `I heard ${(voice.length / SPEECH_RATE_HZ).toFixed(1)} seconds. This demo understands no speech, so here is your own voice.`
+  return turn.speak({ sentences: [{ text, sound: flatten([chime(), voice]) }] })
 }
 
 async function slow(turn: Turn): Promise<void> {

@@ -34,6 +34,8 @@ export interface RunningTurn {
   /** Steps that no reply carries yet. */
   steps: WorkStep[]
   latestStep?: DownFrame
+  /** Nobody listens any more: the rest of its speech is stored, but not streamed. */
+  unheard?: boolean
   ended: AbortController
 }
 

@@ -386,7 +386,7 @@ test('every kind of entry is shown in words', async ({ cloud, phone }) => {
   await expect
     .poll(shown)
     .toEqual([
-      'Spoken words.',
+      '…Spoken words.',
       '📕 report.pdfA caption.',
       '📄 gone.png · This one is no longer available.',
       'Compacted.',

@@ -18,7 +18,12 @@ const TEXT_TYPES = table({
   '.webmanifest': 'application/manifest+json',
   '.svg': 'image/svg+xml',
 })
-const BINARY_TYPES = table({ '.png': 'image/png', '.woff2': 'font/woff2', '.wasm': 'application/wasm' })
+const BINARY_TYPES = table({
+  '.png': 'image/png',
+  '.wav': 'audio/wav',
+  '.woff2': 'font/woff2',
+  '.wasm': 'application/wasm',
+})
 
 const ROOT_SCRIPT = /^\/assets\/app-[\w-]+\.js$/
 

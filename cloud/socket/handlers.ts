@@ -13,6 +13,7 @@ import * as settings from '../settings'
 import { agentOfThread, threadNamed } from '../store'
 import { stopThread, takeLine } from '../turns'
 import { endAudio, endCall, endGroup, startAudio } from '../voice-in'
+import { silenceVoice } from '../voice-out'
 import { stopBackground } from '../work/background'
 import { cancelDispatch } from '../work/dispatches'
 import { fetchDiff } from '../work/edits'
@@ -34,6 +35,7 @@ const HANDLERS = table<Handler>({
   [FRAME.TEXT]: takeLine,
   [FRAME.USER_FILE]: takeFiles,
   [FRAME.BARGE_IN]: bargeIn,
+  [FRAME.PLAYBACK_DEAD]: ({ account }, { brain }) => silenceVoice(account, threadNamed(brain)),
   [FRAME.QUEUE_RECALL]: (line, frame) => changeQueue(line, 'recall', frame),
   [FRAME.QUEUE_EDIT]: (line, frame) => changeQueue(line, 'edit', frame),
   [FRAME.QUEUE_NOW]: (line, frame) => changeQueue(line, 'now', frame),
@@ -102,6 +104,6 @@ function reconcile(line: Line, frame: Fields): void {
 function bargeIn({ account }: Line, { brain = account.activeThread, why }: Fields): void {
   const thread = threadNamed(brain)
   // Talking over this kind of agent silences its voice and leaves its work alone.
-  if (why === 'speech' && agentOfThread(account, thread)?.agentKind === 'claude-code') return
-  stopThread(account, thread)
+  if (why === 'speech' && agentOfThread(account, thread)?.agentKind === 'claude-code') silenceVoice(account, thread)
+  else stopThread(account, thread)
 }

@@ -3,6 +3,7 @@
 import { randomUUID } from 'node:crypto'
 import { RESUME_QUERY } from '@/wire/fields-resume'
 import { FRAME } from '@/wire/frames'
+import type { DownFrame } from '@/wire/types'
 import type { Account } from '../store'
 import { hangUp, type Instance, type Line } from './line'
 
@@ -45,7 +46,15 @@ export function replayMissed(line: Line, query: URLSearchParams): void {
   const gap = epoch !== null && !continues
 
   line.send({ type: FRAME.RESUME, ep: slot.epoch, rs: slot.lastStamp, n: missed.length, ...(gap && { gap }) })
-  for (const frame of missed) line.send({ ...frame, replay: 1 })
+  const quiet = query.has(RESUME_QUERY.quiet)
+  for (const frame of missed) line.send({ ...asReplayed(frame, quiet), replay: 1 })
+}
+
+/** PCM is not kept, so a missed sentence comes as its file; silent for somebody who has spoken since. */
+function asReplayed(frame: DownFrame, quiet: boolean): DownFrame {
+  if (frame.type !== FRAME.VOICE_PCM_END && frame.type !== FRAME.VOICE_CHUNK) return frame
+  const { turn, seq = 0, url, text, brain, rs } = frame
+  return { type: FRAME.VOICE_CHUNK, turn, seq, url, text, brain, rs, ...(quiet && { quiet: 1 }) }
 }
 
 /** The next line of this instance will find a gap. */

@@ -10,6 +10,7 @@ import { announceEntries } from '../history'
 import { announce, showLive } from '../socket/line'
 import { type Account, ASSISTANT, addEntry, agentOfThread, type Entry, type EntryDraft } from '../store'
 import type { RunningTurn } from '../turns'
+import { type Speech, sentencesOf, speakTo } from '../voice-out'
 import { keepEdit } from '../work/edits'
 
 export interface Turn {
@@ -20,6 +21,8 @@ export interface Turn {
   text: string
   /** The files that came with it. */
   files: Entry[]
+  /** What the person said, when they spoke: 16-bit PCM at 16 kHz. */
+  recording?: Buffer
   /** Aborted when the turn is over, finished or not. */
   signal: AbortSignal
   /** Does not return when the turn is stopped meanwhile, and so ends the script. */
@@ -32,11 +35,13 @@ export interface Turn {
   use(tool: Tool): void
   /** An agent writes `text` word by word, within `ms`. Nothing is stored: `say` it afterwards. */
   narrate(text: string, ms: number): Promise<void>
-  /** One bubble, stored with exactly these words and with the steps taken since the last. */
+  /** One bubble, stored with exactly these words and with the steps taken since the last. Voice answers voice. */
   say(text: string, more?: EntryDraft): void
+  /** One spoken reply, after those before it. Where the thread's speech is off, it is written instead. */
+  speak(speech: Speech, more?: EntryDraft): Promise<void>
   /** One bubble with a picture, a video or any other file. */
   sendFile(file: FileDraft): void
-  /** The lines that were handed in while the turn ran, once all of them are read. */
+  /** The lines that were handed in while the turn ran, once all of them are read and all is said. */
   linesMeanwhile(): Promise<string[]>
 }
 
@@ -56,7 +61,10 @@ export function createTurn(running: RunningTurn, text: string): Turn {
   const { clock } = account
   const agent = agentOfThread(account, brain)
   const replyTo = inputs[0]?.entry.cmid
+  const recording = inputs[0]?.recording
   let seq = 0
+  let spoken = Promise.resolve()
+  let speeches = 0
 
   const pause = (ms: number) => clock.pause(ms, ended.signal)
 
@@ -94,9 +102,29 @@ export function createTurn(running: RunningTurn, text: string): Turn {
   }
 
   function say(text: string, more: EntryDraft = {}): void {
+    if (recording && !more.interim) void speak({ sentences: sentencesOf(text) }, more)
+    else write(text, more)
+  }
+
+  async function speak(speech: Speech, more: EntryDraft = {}): Promise<void> {
+    if (ended.signal.aborted) return
+    const [input] = inputs
+    if (!input || account.mutedThreads.has(brain)) return write(speech.sentences.map(({ text }) => text).join(''), more)
+    // The first end closes a turn's voice, so a reply that is taken up again is a segment of its own.
+    const turn = speeches++ === 0 ? id : `${id}.${speeches - 1}`
+    const draft = { ...stepsTaken(), ...more }
+    spoken = spoken.then(() => speakTo(input.from, running, { turn, replyTo }, speech, draft))
+    await spoken
+  }
+
+  function stepsTaken(): EntryDraft {
     const steps = running.steps.splice(0)
+    return steps.length > 0 ? { work: { steps } } : {}
+  }
+
+  function write(text: string, more: EntryDraft): void {
     if (inputs.length > 0) announce(account, { type: FRAME.CCTEXT, text, brain, turn: id, replyTo })
-    running.replies.push(addEntry(account, brain, { text, ...(steps.length > 0 && { work: { steps } }), ...more }))
+    running.replies.push(addEntry(account, brain, { text, ...stepsTaken(), ...more }))
     // Nobody asked, so no reply frame carries it.
     if (inputs.length === 0 && more.interim) announceEntries(account, brain, running.replies.slice(-1))
   }
@@ -108,6 +136,7 @@ export function createTurn(running: RunningTurn, text: string): Turn {
   }
 
   async function linesMeanwhile(): Promise<string[]> {
+    await spoken
     while (running.unread.length > 0) await pause(LOOK_AGAIN_MS)
     return inputs.slice(1).map(({ entry }) => entry.text ?? '')
   }
@@ -123,7 +152,9 @@ export function createTurn(running: RunningTurn, text: string): Turn {
     agent,
     text,
     files: inputs[0]?.files ?? [],
+    recording,
     signal: ended.signal,
+    speak,
     pause,
     narrate,
     linesMeanwhile,

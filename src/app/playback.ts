@@ -9,10 +9,10 @@
 
 import { onResumeGap } from '@/net/resume'
 import { onLogChange } from '@/ui/log-patch'
+import { onLangChange } from './on-lang'
 import { type PlaybackDeps, setDeps } from './playback/deps'
 import { drawVoiceEntry, relabelVoices } from './playback/entries'
 import { dismissUnstored, retireGapLives } from './playback/lives'
-import { onLangChange } from './on-lang'
 import { setEntryViews } from './thread'
 
 export { addVoiceBubble } from './playback/bubble'

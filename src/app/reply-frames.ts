@@ -19,6 +19,8 @@ import { activeBrain } from './thread'
 
 export interface ReplyFramesDeps {
   MF: MsgFate
+  /** A turn begins under this number, whatever had it before. */
+  forgetReusedTurn(turn: TurnId): void
   replyBooks: ReplyBooks
   getAgentName(agentId: string): string
   setOrbState(state: '' | 'thinking' | 'reading'): void
@@ -82,6 +84,7 @@ function onReplyStart({ brain, turn, replyTo }: Down<'reply_start'>): void {
   const { replyingByBrain, replyMeta, queuedByBrain, replyToByTurn } = deps.replyBooks
   const thread = brain || activeBrain
   const now = Date.now()
+  if (turn !== undefined && isNumbered(turn)) deps.forgetReusedTurn(turn)
   const mark = isNumbered(turn) ? turn : `_${now}`
   const turns = replyingByBrain[thread] ?? table()
   turns[mark] = { replyTo, startedAt: now }

@@ -1,18 +1,23 @@
-/** The root's share of sound: the one player queue, and the ways in which everything falls silent. */
+/** The root's share of sound. Until the playback block is here nothing sounds, and there is nothing to stop. */
 
 import { t } from '@/i18n'
 import { setError } from '@/ui/notify'
 import { isAudioInterruption } from '@/util/audio-interruption'
-import { createPlayer } from '@/util/player-queue'
 import { messageOf } from '@/util/read'
-import { onWipe } from '@/util/wipe'
+import { playback } from './blocks'
 import { NVC, releaseMic, stopVoice } from './stand-ins'
 
-export const player = createPlayer()
+export function stopPlayback(reason: string, bargeSent = false): void {
+  playback.now?.stopPlayback(reason, bargeSent)
+}
 
-/** Silences everything. The reason and whether `barge_in` already went out are for the playback block to come. */
-export function stopPlayback(_reason: string, _bargeSent = false): void {
-  player.clearAll()
+/** For a screen or sheet that takes the user away from the chat. */
+export function leaveChatStop(): void {
+  playback.now?.leaveChatStop()
+}
+
+export function aiIsSpeaking(): boolean {
+  return playback.now?.aiIsSpeaking() ?? false
 }
 
 /** True only when microphone and native call are known to be off; otherwise the identity must not change. */
@@ -28,5 +33,3 @@ export function onAudioInterruption(rejection: PromiseRejectionEvent): void {
   stopPlayback('voice_stop')
   setError(t('err.mic_interrupted'))
 }
-
-onWipe('playback', () => stopPlayback('identity_reset', true))

@@ -1,3 +1,16 @@
 /** The blocks that come after the first screen, each with the frames that wait for it. */
 
-export {}
+import { FRAME } from '@/wire/frames'
+import { lateBlock } from './late'
+
+export const playback = lateBlock(() => import('./wiring/playback'), {
+  frames: [
+    FRAME.VOICE,
+    FRAME.VOICE_CHUNK,
+    FRAME.VOICE_PCM_BEGIN,
+    FRAME.VOICE_PCM,
+    FRAME.VOICE_PCM_END,
+    FRAME.VOICE_END,
+    FRAME.RESUME,
+  ],
+})

@@ -24,6 +24,7 @@ import { endThinking } from '@/ui/thinkline'
 import { messageOf, recordsIn } from '@/util/read'
 import { clearTable } from '@/util/table'
 import type { Down } from '@/wire/types'
+import { playback } from './blocks'
 import { onMsg } from './dispatch'
 import { clearReauthIdentityBoundary } from './identity'
 import { inTurn } from './in-turn'
@@ -52,6 +53,7 @@ export async function openConnection(): Promise<void> {
 /** The user is about to send something. */
 export function ensureSession(): void {
   root.active = true
+  playback.now?.resumeWebAudioForOwner()
   void connect()
 }
 

@@ -3,8 +3,10 @@
 import { activeBrain, setActiveBrain, switchToBrain } from '@/app/thread'
 import { local } from '@/net/storage'
 import { getTransportOwner } from '@/net/ws'
+import type { VoiceBubble } from '@/ui/voice-bubble'
 import { urlTail } from '@/util/hist-entry'
 import type { ThreadId } from '@/wire/types'
+import { playback } from './blocks'
 
 export function wireDebugHooks(): void {
   Object.assign(window, { __urlTail: urlTail })
@@ -12,6 +14,10 @@ export function wireDebugHooks(): void {
   const __ewChain = {
     switchBrain: (thread: ThreadId) => switchToBrain(thread),
     switchLocal: (thread: ThreadId) => switchToBrain(thread, false, 'local'),
+    get ccBubbles() {
+      return playback.now?.ccBubbles() ?? []
+    },
+    playUnreadChain: (from: VoiceBubble) => playback.now?.playUnreadChain(from),
     curBrain: () => activeBrain,
     forceBrain: setActiveBrain,
     transportOwner: getTransportOwner,

@@ -7,7 +7,8 @@ import { isAuthGateOpen } from '@/ui/auth-gate'
 import { consentGateBusy } from '@/ui/consent-web'
 import { initKeyboardFit } from '@/ui/keyboard-fit'
 import { armPending } from '@/util/pending'
-import { onAudioInterruption, player, stopPlayback } from './audio'
+import { onAudioInterruption, stopPlayback } from './audio'
+import { playback } from './blocks'
 import { NVC } from './stand-ins'
 import { replyBooks, root } from './state'
 
@@ -16,10 +17,15 @@ const AUDIT_WAIT_MS = 5000
 const AUDIT_PATH = 'visible:resume'
 
 export function wirePageLife(): void {
-  document.addEventListener('visibilitychange', () => (document.hidden ? stopPlayback('leave_chat') : onWake()))
+  document.addEventListener('visibilitychange', () => (document.hidden ? onHide() : onWake()))
   addEventListener('unhandledrejection', onAudioInterruption)
   if (visualViewport) initKeyboardFit(visualViewport)
   window.ewBusy = isBusy
+}
+
+function onHide(): void {
+  stopPlayback('leave_chat')
+  playback.now?.pauseSilencer()
 }
 
 /** No audio resumes here: coming back must not take the sound from a phone call or from music. */
@@ -42,5 +48,7 @@ function onWake(): void {
 /** An update must not interrupt somebody who is reading a gate, talking or listening. */
 function isBusy(): boolean {
   const replying = activeBrain in replyBooks.replyingByBrain
-  return consentGateBusy() || isAuthGateOpen() || replying || callUnderWay() || pttRecording || player.cur !== null
+  return (
+    consentGateBusy() || isAuthGateOpen() || replying || callUnderWay() || pttRecording || !!playback.now?.playerBusy()
+  )
 }

@@ -8,8 +8,6 @@
 /** The header's resting text during a call. */
 export const callStatusText = () => ''
 
-export const aiIsSpeaking = () => false
-
 export const applyServerVoice = (_voice: string) => {}
 
 /** Only a `live` frame may settle a pending switch: a replayed one is older than the tap. */
@@ -29,7 +27,14 @@ export const NVC = {
   updateCredential: () => {},
   bootstrap: async () => false,
   stopForIdentitySwitch: async () => true,
+  speaking: () => false,
+  stopSpeaking: () => {},
+  stopPlayback: () => {},
+  replayMedia: async (_urls: readonly string[]) => false,
 }
+
+/** The device's audio session. */
+export const NA = { playOn: () => {}, playOff: () => {} }
 
 /** The native chat surface. */
 export const NCI = {
@@ -55,6 +60,8 @@ export const slashRefresh = () => {}
 export const clearStaged = () => {}
 
 // Agents' live work
+
+export const liveSayReply = (_thread: string, _frame: { text?: string }) => {}
 
 /** An agent's background tasks that are queued or running. */
 export const helperLive = (_agentId: string) => ({ n: 0 })

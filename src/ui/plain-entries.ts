@@ -1,15 +1,8 @@
 /** Entries whose own views are still to come, shown in plain words so that nothing of a conversation is hidden. */
 
-import { t } from '@/i18n'
 import { type HistEntry, shownText, trimmedText } from '@/util/hist-entry'
 import { asText, recordsIn } from '@/util/read'
-import { textBubble } from './bubble'
 import { h } from './dom'
-
-/** A spoken message by its transcript. */
-export function transcriptBubble(entry: HistEntry): HTMLElement {
-  return textBubble(entry.r === 'me' ? 'me' : 'cc', shownText(entry).trim() || t('hist.q_voice'))
-}
 
 /** The steps of work that ended without a word. Beside a reply they are detail, and can wait for their fold. */
 export function plainWork(entry: HistEntry): HTMLElement | undefined {

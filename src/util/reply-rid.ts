@@ -1,26 +1,11 @@
 /** A reply reaches us twice, live and in the history. Its id, `rid`, says that the two are one. */
 
 import { brainOf, sameThread } from './brain-id'
-import { entryUrls, type HistEntry } from './hist-entry'
+import type { HistEntry } from './hist-entry'
 import { asText } from './read'
 
 type Identified = Pick<HistEntry, 'rid' | 'interim'>
 type Reply = Pick<HistEntry, 'rid' | 'interim' | 'r' | 'brain'>
-
-/** A spoken reply that is still streaming, as far as its identity goes. */
-export interface LiveReplyRid<El> extends Reply {
-  urls: string[]
-  /** The audio decoded so far. */
-  bufs: unknown[]
-  /** Once set, the bubble shows the history's text and no longer the streamed one. */
-  historyEntry?: HistEntry
-  h?: {
-    el: El
-    setText(text: string): void
-    setUrls(urls: string[]): void
-    setLazy(urls: string[], durSec: number): void
-  }
-}
 
 /** "" when there is none. What an agent says in the middle of its work is never a reply. */
 export function replyRid(record: Identified): string {
@@ -68,22 +53,6 @@ export function persistLiveReplyRid(
   const entry: HistEntry = { r: 'cc', rid: live.rid, brain, kind: 'text', text }
   if (live.urls.length > 0) Object.assign(entry, { kind: 'voice', urls: [...live.urls] })
   if (!local.some((one) => sameReplyRid(one, entry))) pushHist(entry)
-  return true
-}
-
-/** Shows a voice entry through the player that is still live for it, so that there is no second one. */
-export function mountLiveReplyRid<El extends { closest(selector: string): El | null }>(
-  entry: HistEntry,
-  lives: Record<string, LiveReplyRid<El>>,
-  log: { append(el: El): void },
-): boolean {
-  const live = entry.kind === 'voice' ? Object.values(lives).find((one) => sameReplyRid(one, entry)) : undefined
-  if (!live?.h) return false
-  live.historyEntry = entry
-  live.h.setText(entry.text ?? '')
-  live.h.setUrls(entryUrls(entry))
-  if (live.bufs.length === 0) live.h.setLazy(entryUrls(entry), entry.durSec ?? 0)
-  log.append(live.h.el.closest('.bubble') ?? live.h.el)
   return true
 }
 

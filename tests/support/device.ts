@@ -67,7 +67,7 @@ const SIZES = {
 const WAIT_MS = 30_000
 
 /** What a bubble holds beside its words. */
-const BUBBLE_TRIMMINGS = '.msgfate, .qmark, .sendwait, .tk, .qblk, button'
+const BUBBLE_TRIMMINGS = '.msgfate, .qmark, .sendwait, .tk, .qblk, .voice, button'
 
 export async function openDevice(browser: Browser, cloud: Cloud, name: string, options: DeviceOptions) {
   const { size = 'phone', colorScheme = 'dark', locale = 'en-US', account = cloud.me, consented = true } = options

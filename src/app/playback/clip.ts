@@ -1,7 +1,7 @@
 /** The sound of one message: its addresses, and the decoded audio for as long as there is room for it. */
 
 import { fetchMediaBytes } from '@/net/media-src'
-import { concatBuffers, ctxGen, ensureCtx } from '@/ui/audio-context'
+import { concatBuffers, ctxGen, ensureCtx, f32toBuf } from '@/ui/audio-context'
 import { audioBytes, capBytes } from '@/util/audio-cap'
 import { urlTail } from '@/util/hist-entry'
 import { sleep } from '@/util/wait'
@@ -61,7 +61,13 @@ export function keepAudio(clip: Clip, audio: AudioBuffer, whole = true): void {
 
 /** Fetches what is missing. A second tap waits for the first one's requests. */
 export async function ensureDecoded(clip: Clip, signal: AbortSignal): Promise<void> {
-  if (currentAudio(clip) || clip.urls.length === 0 || signal.aborted) return
+  if (currentAudio(clip) || signal.aborted) return
+  if (clip.urls.length === 0) {
+    // A recording that never reached the cloud has only itself to be made anew from.
+    const copy = clip.audio && f32toBuf(clip.audio.getChannelData(0), clip.audio.sampleRate)
+    if (copy) keepAudio(clip, copy)
+    return
+  }
   if (clip.loading?.signal !== signal) clip.loading = { signal, done: load(clip, signal) }
   await clip.loading.done
   if (clip.loading?.signal === signal) clip.loading = undefined

@@ -1,10 +1,10 @@
 /** The end of a live reply: it becomes one history entry, and one buffer for replay. */
 
-import { isOpenThread } from '@/net/active-brain'
 import { concatBuffers, markAudioMaybeWedged } from '@/ui/audio-context'
 import { leave } from '@/ui/log-patch'
 import { entryUrls, type HistEntry, shownText } from '@/util/hist-entry'
 import { joinText } from '@/util/other-thread-voice'
+import { persistLiveReplyRid } from '@/util/reply-rid'
 import { isFiller } from '@/util/turn-id'
 import { addLive, hist, redrawEntries, saveHist } from '../thread'
 import { sameFiles } from './clip'
@@ -45,24 +45,26 @@ export function leaveThread(): void {
 }
 
 function store(reply: LiveReply, text: string): void {
-  const { brain, turn, rid, urls, h } = reply
+  const { brain, turn, rid, urls } = reply
   if (!rid && (urls.length === 0 || isFiller(turn))) return
   // Its beginning may have been spoken while another thread was open.
   const merged = !reply.stored && OTV.merge(brain, turn, urls, text)
   const known = hist.findLast((entry) => isEntryOf(reply, entry))
-
-  if (!known) {
-    const sound = urls.length > 0 && ({ kind: 'voice', urls: [...urls] } as const)
-    const entry: HistEntry = { r: 'cc', kind: 'text', ...sound, text, brain, ts: reply.startedAt, ...(rid && { rid }) }
-    reply.historyEntry = entry
-    reply.stored = true
-    h.setText(text)
-    leave(reply.time)
-    addLive(entry, h.bubble)
-    return
+  if (known) {
+    if (!known.seq) complete(known, reply, merged ? shownText(known) : text)
+    redrawEntries((entry) => entry === known)
+  } else if (!persistLiveReplyRid(reply, text, brain, hist, (entry) => keep(entry, reply))) {
+    keep({ r: 'cc', kind: 'voice', urls: [...urls], text, brain }, reply)
   }
-  if (!known.seq) complete(known, reply, merged ? shownText(known) : text)
-  if (isOpenThread(brain)) redrawEntries((entry) => entry === known)
+}
+
+/** The bubble stays where it stands, with the time at which it appeared. */
+function keep(entry: HistEntry, reply: LiveReply): void {
+  entry.ts = reply.startedAt
+  Object.assign(reply, { historyEntry: entry, stored: true })
+  reply.h.setText(entry.text)
+  leave(reply.time)
+  addLive(entry, reply.h.bubble)
 }
 
 function complete(entry: HistEntry, reply: LiveReply, text: string): void {

@@ -14,7 +14,7 @@ import { FRAME } from '@/wire/frames'
 import type { Down, FrameHandlers, ThreadId, TurnId } from '@/wire/types'
 import { voiceQuiet } from '../chat-shown'
 import { beginSpeak } from '../head-status'
-import { addLive, dropDupNarrationDom, hist, noteNewReply, redrawEntries } from '../thread'
+import { addLive, dropDupNarrationDom, hist, noteNewReply, redrawEntries, renderThread } from '../thread'
 import { handleOf } from './bubble'
 import { fetchSound } from './clip'
 import { deps } from './deps'
@@ -42,7 +42,7 @@ export const frames: FrameHandlers = {
 
 function onPcmBegin(frame: Down<'voice_pcm_begin'>): void {
   const { turn = '', rate, text, nativePlayback = false } = frame
-  if (!isOpenThread(noteSpeech(frame.brain))) return
+  if (!isOpenThread(noteSpeech(frame))) return
   sweepOther(turn)
   const reply = getLive(turn, nativePlayback, nativePlayback)
   bindRid(reply, frame)
@@ -59,15 +59,16 @@ function onPcmEnd(frame: Down<'voice_pcm_end'>): void {
   const thread = brain || activeBrain
   const reply = isOpenThread(thread) && lives.get(String(turn))
   // Also a sentence that began before the user walked in: it is not sounded, but it belongs to the reply.
-  if (!reply) return OTV.chunk(thread, turn, url, text)
-  if (!isNew(url)) return
-  addPcmUrl(reply, frame)
-  sweepOther(turn)
+  if (!reply) OTV.chunk(thread, turn, url, text)
+  else if (isNew(url)) {
+    addPcmUrl(reply, frame)
+    sweepOther(turn)
+  }
 }
 
 function onChunk(frame: Down<'voice_chunk'>): void {
   const { turn = '', url, text, nativePlayback = false, quiet } = frame
-  const thread = noteSpeech(frame.brain)
+  const thread = noteSpeech(frame)
   if (!isOpenThread(thread)) OTV.chunk(thread, turn, url, text)
   else if (!isNew(url)) return
   else if (nativePlayback || quiet) addNativeChunk(getLive(turn, true, nativePlayback), frame)
@@ -77,7 +78,7 @@ function onChunk(frame: Down<'voice_chunk'>): void {
 function endReplyVoice(frame: Down<'voice_end'>): void {
   const { turn = '', text } = frame
   const thread = frame.brain || activeBrain
-  deps.liveSayReply(thread)
+  deps.liveSayReply(thread, frame)
   if (!isOpenThread(thread)) {
     if (OTV.end(thread, turn, text)) noteNewReply(thread, true)
     return
@@ -120,7 +121,10 @@ async function addAgentVoice(bubble: HTMLElement, url: string, text: string): Pr
 /** An end of which no sound came by while its thread was open. */
 function keepWords(words: HistEntry, turn: TurnId): void {
   const { brain = '', text = '' } = words
-  if (OTV.merge(brain, turn, [], text)) return redrawEntries((entry) => entry.kind === 'voice' && !entry.seq)
+  if (OTV.merge(brain, turn, [], text)) {
+    renderThread()
+    return
+  }
   if (hist.some((entry) => sameReplyRid(entry, words))) return
   SFX.receive()
   dropDupNarrationDom(text)
@@ -135,9 +139,9 @@ function bindRid(reply: LiveReply, frame: { rid?: string }): void {
 }
 
 /** Gives the frame's thread. */
-function noteSpeech(brain: ThreadId | undefined): ThreadId {
-  const thread = brain || activeBrain
-  deps.liveSayReply(thread)
+function noteSpeech(frame: { brain?: ThreadId; text?: string }): ThreadId {
+  const thread = frame.brain || activeBrain
+  deps.liveSayReply(thread, frame)
   beginSpeak(thread)
   return thread
 }

@@ -46,7 +46,10 @@ export function addPcmChunk(reply: LiveReply, samples: Float32Array): void {
   const { sentence, urls } = reply
   if (sentence.line !== connEpoch) return
   const buffer = listens(reply) ? f32toBuf(samples, sentence.rate || DEFAULT_RATE_HZ) : null
-  if (!buffer) return noteLoss(reply, urls.length)
+  if (!buffer) {
+    noteLoss(reply, urls.length)
+    return
+  }
   sentence.sec += buffer.duration
   reply.bufs.push({ sentence: urls.length, buffer })
   offer(reply)
@@ -91,7 +94,10 @@ function listens({ quiet, stopped, turn }: LiveReply): boolean {
 
 /** The slot is taken at once, so that sentences keep their order however long each takes. There is no second try. */
 function addFile(reply: LiveReply, url: string | undefined, sentence: number, fromSec: number): void {
-  if (!url || !listens(reply)) return noteLoss(reply, sentence)
+  if (!url || !listens(reply)) {
+    noteLoss(reply, sentence)
+    return
+  }
   const piece: Piece = { sentence, buffer: undefined }
   reply.bufs.push(piece)
   ensureCtx()

@@ -76,7 +76,10 @@ function sound(buffer: AudioBuffer, bar: VoiceBubble, start: Start, over: AbortC
   const ctx = getCtx()
   const at = (ctx?.currentTime ?? 0) + (start.lead ?? 0)
   const offset = Math.max(0, Math.min(start.offset ?? 0, buffer.duration - TAIL_SEC))
-  if (!ctx || !ctxRunning() || !startSource(buffer, { at, offset }, () => over.abort())) return over.abort()
+  if (!ctx || !ctxRunning() || !startSource(buffer, { at, offset }, () => over.abort())) {
+    over.abort()
+    return
+  }
   bar.markRead()
 
   // By the audio clock: when the sound stalls, so does the head.

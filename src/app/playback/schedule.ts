@@ -37,7 +37,15 @@ const LEAD_SEC = 0.12
 const MARGIN_SEC = 0.005
 
 export function newTape(): Tape {
-  return { bufs: [], playIdx: 0, nextIdx: 0, sources: new Set(), endsAt: 0, lostFrom: Infinity, decChain: Promise.resolve() }
+  return {
+    bufs: [],
+    playIdx: 0,
+    nextIdx: 0,
+    sources: new Set(),
+    endsAt: 0,
+    lostFrom: Infinity,
+    decChain: Promise.resolve(),
+  }
 }
 
 export function hasUnplayed({ playIdx, bufs }: Tape): boolean {
@@ -107,7 +115,10 @@ function schedule(reply: LiveReply, piece: Piece, buffer: AudioBuffer, now: numb
     reply.playIdx = Math.max(reply.playIdx, index + 1)
     playReply(reply)
   })
-  if (!source) return noteLoss(reply, piece.sentence)
+  if (!source) {
+    noteLoss(reply, piece.sentence)
+    return
+  }
 
   reply.sources.add(source)
   reply.endsAt = at + buffer.duration

@@ -1,7 +1,4 @@
-/**
- * What a reply says. It is stored for any thread and drawn for the open one, each piece as a bubble of its own.
- * There is no player yet, so a spoken reply leaves its words.
- */
+/** What a reply says. It is stored for any thread and drawn for the open one, each piece as a bubble of its own. */
 
 import { activeBrain, isOpenThread } from '@/net/active-brain'
 import { announce } from '@/ui/bubble'
@@ -21,10 +18,6 @@ let lastPieceAt = 0
 
 export const contentFrames: FrameHandlers = {
   [FRAME.CCTEXT]: ({ brain, text }) => onWords(brain, { kind: 'text', text }),
-  [FRAME.VOICE]: ({ brain, text, url }) => onWords(brain, { kind: 'voice', text, url }),
-  [FRAME.VOICE_CHUNK]: ({ brain }) => beginSpeak(brain || activeBrain),
-  [FRAME.VOICE_PCM_BEGIN]: ({ brain }) => beginSpeak(brain || activeBrain),
-  [FRAME.VOICE_END]: ({ brain, text, rid }) => onWords(brain, { kind: 'text', text, rid }),
   [FRAME.FILE]: onFile,
 }
 

@@ -3,10 +3,11 @@
 import { appendAboveResidents, appendNote, isNoticeKind, setStamp, stamp, textBubble } from '@/ui/bubble'
 import { quoteBlock, tagBubble } from '@/ui/hist-tools'
 import { paintQueueMark } from '@/ui/msg-fate'
-import { compactDivider, plainReceipts, plainWork, transcriptBubble } from '@/ui/plain-entries'
+import { compactDivider, plainReceipts, plainWork } from '@/ui/plain-entries'
 import { mediaBubble } from '@/ui/plain-media'
 import { sendWaitEl } from '@/ui/send-wait'
 import { appendThinkFold } from '@/ui/think-fold'
+import { drawSilentVoice } from '@/ui/voice-bubble'
 import { attempt } from '@/util/attempt'
 import { entryUrls, type HistEntry, shownText, trimmedText } from '@/util/hist-entry'
 import { isRecord } from '@/util/read'
@@ -33,7 +34,7 @@ interface Drawing {
 }
 
 export const views: EntryViews = {
-  voice: transcriptBubble,
+  voice: drawSilentVoice,
   media: mediaBubble,
   work: plainWork,
   receipts: plainReceipts,

@@ -10,8 +10,9 @@ import { initThinkLine, isThinking } from '@/ui/thinkline'
 import { agentIdOf, initBrainId } from '@/util/brain-id'
 import { initBrainName } from '@/util/brain-name'
 import { shouldClearStaleStatus } from '@/util/status-selfheal'
+import { aiIsSpeaking } from '../audio'
 import { getAgentName } from '../roster'
-import { aiIsSpeaking, callStatusText } from '../stand-ins'
+import { callStatusText } from '../stand-ins'
 import { agentStatusMap, replyBooks, root } from '../state'
 
 const STALE_CHECK_MS = 2000

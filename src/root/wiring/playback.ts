@@ -2,8 +2,7 @@
 
 import { callUnderWay, pttRecording } from '@/app/call-state'
 import { getMicStream } from '@/app/mic'
-import { ccBubbles, initPlayback, playUnreadChain } from '@/app/playback'
-import { local } from '@/net/storage'
+import { initPlayback } from '@/app/playback'
 import { initVoiceReport } from '@/net/voice-report'
 import { getCtx, initAudioContext, toneCtx } from '@/ui/audio-context'
 import { initSfx } from '@/ui/sfx'
@@ -12,12 +11,14 @@ import { liveSayReply, NA, NCI, NVC, releaseMic } from '../stand-ins'
 
 export {
   aiIsSpeaking,
+  ccBubbles,
   forgetLivesOf,
   forgetReusedTurn,
   frames,
   leaveChatStop,
   leaveThread,
   playerBusy,
+  playUnreadChain,
   stopPlayback,
 } from '@/app/playback'
 export { resumeWebAudioForOwner } from '@/ui/audio-context'
@@ -28,9 +29,6 @@ export function wire(): void {
   initSfx(toneCtx)
   initVoiceReport(getCtx)
   initPlayback({ ensureSession, liveSayReply, NA, NCI, NVC })
-  if (local.get('ew_debug') === '1') {
-    Object.assign(window, { __ewChain: Object.assign(Reflect.get(window, '__ewChain') ?? {}, { ccBubbles, playUnreadChain }) })
-  }
 }
 
 async function touchMic(): Promise<void> {

@@ -10,6 +10,7 @@ import { initReplyStop } from '@/ui/reply-stop'
 import { SFX } from '@/ui/sfx'
 import { agentIdOf } from '@/util/brain-id'
 import { stopPlayback } from '../audio'
+import { playback } from '../blocks'
 import { ensureSession } from '../connection'
 import { applyServerResetEpoch } from '../dashboard'
 import { getAgentName } from '../roster'
@@ -22,7 +23,14 @@ export function wireSending(): void {
   const sendBtn = byId('send')
   const { replyingByBrain } = replyBooks
 
-  initReplyFrames({ MF, replyBooks, getAgentName, setOrbState, SFX })
+  initReplyFrames({
+    forgetReusedTurn: (turn) => playback.now?.forgetReusedTurn(turn),
+    MF,
+    replyBooks,
+    getAgentName,
+    setOrbState,
+    SFX,
+  })
   initTextSend({
     ta,
     sendBtn,

@@ -14,7 +14,7 @@ import { syncSendMode } from '@/ui/reply-stop'
 import { endThinking } from '@/ui/thinkline'
 import { agentIdOf } from '@/util/brain-id'
 import type { ThreadId } from '@/wire/types'
-import { stopPlayback } from '../audio'
+import { playback } from '../blocks'
 import { afterHistoryFrame } from '../connection'
 import { updateBrainName } from '../header'
 import { hasStaged, slashRefresh } from '../stand-ins'
@@ -35,13 +35,7 @@ export function wireThreads(): void {
       hasStaged,
     },
     markTextSendFailed,
-    onThreadChange: [
-      () => stopPlayback('brain_switch'),
-      showOwnStatus,
-      syncSendMode,
-      replayBrainSettings,
-      slashRefresh,
-    ],
+    onThreadChange: [() => playback.now?.leaveThread(), showOwnStatus, syncSendMode, replayBrainSettings, slashRefresh],
     onThreadAsked: [updateBrainName, updateRelayUi, renderMyComputersEntry],
     forgetThread,
     redrawChatList: renderMyComputersEntry,
@@ -56,6 +50,7 @@ function showOwnStatus(): void {
 }
 
 function forgetThread(thread: ThreadId): void {
+  playback.now?.forgetLivesOf(thread)
   delete brainSettingsCache[thread]
   delete replyBooks.replyingByBrain[thread]
   delete agentStatusMap[agentIdOf(thread)]

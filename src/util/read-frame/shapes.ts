@@ -117,7 +117,7 @@ export const FRAME_SHAPES: { [Name in keyof ReadRecords]: Fields<ReadRecords[Nam
   voice_chunk: { ...TURN, seq: number, url: text, text: text, durSec: number },
   voice_pcm_begin: { ...TURN, seq: number, rate: number, text: text, rid: text },
   voice_pcm: { turn: textOrNumber, seq: number, b64: text, brain: thread },
-  voice_pcm_end: { turn: textOrNumber, url: text, text: text, durSec: number, brain: thread },
+  voice_pcm_end: { turn: textOrNumber, seq: number, url: text, text: text, durSec: number, brain: thread },
   voice_end: { ...TURN, text: text, rid: text },
   reply_end: TURN,
 

@@ -118,7 +118,7 @@ interface ReplyFrames {
   voice_pcm_begin: Listed<typeof F.VOICE_PCM_BEGIN_FIELDS>
   /** `b64`: 16-bit little-endian samples. */
   voice_pcm: { turn: TurnId; seq: number; b64: string; brain: ThreadId }
-  voice_pcm_end: { turn: TurnId; url: string; text: string; durSec?: number; brain: ThreadId }
+  voice_pcm_end: { turn: TurnId; seq?: number; url: string; text: string; durSec?: number; brain: ThreadId }
   voice_end: Listed<typeof F.VOICE_END_FIELDS>
   reply_end: Listed<typeof F.REPLY_END_FIELDS>
 }
