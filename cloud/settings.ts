@@ -9,13 +9,15 @@ import type { Fields } from './service'
 import { announce, type Line, linesOf } from './socket/line'
 import { type Account, agentOfThread, agentsOf, nameOfAgent, threadNamed, threadsOf } from './store'
 
+const DEFAULT_VOICE = 'female-yujie'
+
 /** Always the thread's whole record: the app replaces the former one by it. */
 export function threadSettings(account: Account, brain: ThreadId): Down<'brain_settings'> {
   const agent = agentOfThread(account, brain)
   return {
     type: FRAME.BRAIN_SETTINGS,
     brain,
-    voice: account.voices[brain] ?? '',
+    voice: account.voices[brain] ?? DEFAULT_VOICE,
     ...(account.mutedThreads.has(brain) && { speak: false }),
     ...(agent && { level: agent.capabilities?.effort?.default, model: agent.model }),
   }

@@ -14,3 +14,5 @@ export const playback = lateBlock(() => import('./wiring/playback'), {
     FRAME.RESUME,
   ],
 })
+
+export const voiceSettings = lateBlock(() => import('./wiring/voice-settings'))

@@ -15,6 +15,7 @@ import { sameThread, uKey } from '@/util/brain-id'
 import { asNumber, asText } from '@/util/read'
 import { noteServerTs } from '@/util/server-clock'
 import type { AgentRow, Dashboard, ThreadId } from '@/wire/types'
+import { voiceSettings } from './blocks'
 import { fileAccountFigures, fileAgentRow } from './dashboard/caches'
 import { renderLocalAgent } from './dashboard/pairing'
 import { checkPendingLocalBrain, topBarBrainKey } from './delegation'
@@ -29,7 +30,7 @@ type Step = (dash: Dashboard, rows: AgentRow[]) => void
 
 /** The twelve consumers and their steps. The order is behaviour: each may read what an earlier one stored. */
 const CONSUMERS: Record<string, Step[]> = {
-  snapshot: [takeSnapshot, slashRefresh, retryWhatWaitedForTheLine],
+  snapshot: [takeSnapshot, (dash) => voiceSettings.now?.followDashboard(dash), slashRefresh, retryWhatWaitedForTheLine],
 
   'endpoints and switches': [],
 

@@ -8,11 +8,6 @@
 /** The header's resting text during a call. */
 export const callStatusText = () => ''
 
-export const applyServerVoice = (_voice: string) => {}
-
-/** Only a `live` frame may settle a pending switch: a replayed one is older than the tap. */
-export const applySpeakSettings = (_frame: unknown, _live: boolean) => {}
-
 /** True when the microphone is known to be off. */
 export const releaseMic = async (_stayOffline: boolean) => true
 

@@ -32,6 +32,8 @@ export const ICON_NAMES = [
   'text-select',
   'trash-2',
   'user-round',
+  'volume-2',
+  'volume-x',
   'x',
 ] as const
 

@@ -5,11 +5,14 @@ import { t } from '@/i18n'
 import { h, setAttr, setText } from './dom'
 import { icon } from './icon'
 import { chevron, danger, group, info, label, opener, relabel } from './settings-page/rows'
+import { voiceGroup } from './settings-page/voice'
 
 export interface SettingsDeps {
   /** Who is signed in, or nothing. Whether they are verified is null until the service has said. */
   getAccount(): { email: string; verified: boolean | null } | null
   getComputerCount(): number
+  /** As the latest dashboard has it. */
+  statusVoiceOff(): boolean
   /** Draws the language rows into `#langslot`. */
   renderLangSlot(): void
   /** The section of remembered accounts; it hides itself while there is nothing to switch. */
@@ -37,7 +40,7 @@ interface Section {
 
 export function buildSettingsPage(pane: HTMLElement, deps: SettingsDeps): SettingsPage {
   const card = accountCard(deps)
-  const groups = [verify, general, devices, dataControls, about, leave].map((build) => build(deps))
+  const groups = [verify, general, voiceGroup, devices, dataControls, about, leave].map((build) => build(deps))
 
   function draw(): void {
     for (const section of [card, ...groups]) section.draw?.()

@@ -11,10 +11,11 @@ import { byId } from '@/ui/dom'
 import type { OnRename } from '@/ui/inline-rename'
 import { closeMyComputers, initMyComputers, renderMyComputersEntry } from '@/ui/my-computers'
 import { agentRowOf } from '@/util/brain-name'
+import { voiceSettings } from '../blocks'
 import { renderLocalAgent } from '../dashboard/pairing'
 import { updateBrainModel, updateBrainName } from '../header'
 import { getAgentName, getComputers } from '../roster'
-import { applyServerEffort, applyServerVoice, applySpeakSettings, helperLive, slashRefresh } from '../stand-ins'
+import { applyServerEffort, helperLive, slashRefresh } from '../stand-ins'
 import { agentNameOverrides, agentStatusMap, benchTerminal, modelSelByBrain, root, slashByBrain } from '../state'
 
 export function wireRoster(): void {
@@ -29,8 +30,8 @@ export function wireRoster(): void {
     slashByBrain,
     modelSelByBrain,
     applyServerEffort,
-    applyServerVoice,
-    applySpeakSettings,
+    applyServerVoice: (voice) => voiceSettings.now?.applyServerVoice(voice),
+    applySpeakSettings: (frame, live) => voiceSettings.now?.applySpeakSettings(frame, live),
     updateBrainModel,
     slashRefresh,
   })

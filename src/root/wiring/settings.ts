@@ -17,11 +17,13 @@ import { initMeTab, syncMeTab } from '@/ui/metab'
 import { openMyComputers } from '@/ui/my-computers'
 import { showConsent } from '../consent'
 import { getComputers } from '../roster'
+import { root } from '../state'
 
 export function wireSettings(): void {
   initMeTab(byId('tabpane-me'), {
     getAccount: () => (isLoggedIn() ? ACCT : null),
     getComputerCount: () => getComputers().length,
+    statusVoiceOff: () => root.dash.statusVoiceOff === true,
     renderLangSlot: renderMasterBrain,
     accountSwitcher,
     openLoginGate,

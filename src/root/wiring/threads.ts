@@ -14,7 +14,7 @@ import { syncSendMode } from '@/ui/reply-stop'
 import { endThinking } from '@/ui/thinkline'
 import { agentIdOf } from '@/util/brain-id'
 import type { ThreadId } from '@/wire/types'
-import { playback } from '../blocks'
+import { playback, voiceSettings } from '../blocks'
 import { afterHistoryFrame } from '../connection'
 import { updateBrainName } from '../header'
 import { hasStaged, slashRefresh } from '../stand-ins'
@@ -35,7 +35,14 @@ export function wireThreads(): void {
       hasStaged,
     },
     markTextSendFailed,
-    onThreadChange: [() => playback.now?.leaveThread(), showOwnStatus, syncSendMode, replayBrainSettings, slashRefresh],
+    onThreadChange: [
+      () => playback.now?.leaveThread(),
+      showOwnStatus,
+      syncSendMode,
+      replayBrainSettings,
+      () => voiceSettings.now?.renderSpeakToggle(),
+      slashRefresh,
+    ],
     onThreadAsked: [updateBrainName, updateRelayUi, renderMyComputersEntry],
     forgetThread,
     redrawChatList: renderMyComputersEntry,

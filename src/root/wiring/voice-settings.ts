@@ -1,0 +1,34 @@
+/** How a thread's replies are spoken: whether at all, and in which voice. */
+
+import { replayBrainSettings } from '@/app/brain-settings'
+import { running } from '@/app/call-state'
+import { onLangChange } from '@/app/on-lang'
+import { byId } from '@/ui/dom'
+import { applySpeakOff, initSpeakToggle, renderSpeakToggle } from '@/ui/speak-toggle'
+import { applyVoiceByBrain, initVoiceSelect, renderVoices } from '@/ui/voice-select'
+import type { Dashboard } from '@/wire/types'
+import { stopPlayback } from '../audio'
+import { stopVoice } from '../stand-ins'
+import { root } from '../state'
+
+export { applySpeakSettings, renderSpeakToggle } from '@/ui/speak-toggle'
+export { applyServerVoice } from '@/ui/voice-select'
+
+export function wire(): void {
+  initSpeakToggle({
+    headerKey: byId('speaktoggle'),
+    voiceList: initVoiceSelect(),
+    inCall: () => running,
+    hangup: stopVoice,
+    stopPlayback,
+  })
+  onLangChange(renderSpeakToggle)
+  onLangChange(renderVoices)
+  followDashboard(root.dash)
+  replayBrainSettings()
+}
+
+export function followDashboard({ speakOff, voiceByBrain }: Partial<Dashboard>): void {
+  applySpeakOff(speakOff)
+  applyVoiceByBrain(voiceByBrain)
+}

@@ -1,0 +1,130 @@
+/**
+ * Whether a thread's replies are spoken: a key in the header and a switch in the thread's settings. The cloud owns
+ * the setting, so neither moves before it has answered.
+ */
+
+import { t } from '@/i18n'
+import { activeBrain, isOpenThread } from '@/net/active-brain'
+import { wsSendConfirmed } from '@/net/ws'
+import { uKey } from '@/util/brain-id'
+import { brainNameOf } from '@/util/brain-name'
+import { watchIdentity } from '@/util/identity'
+import { within } from '@/util/wait'
+import { onWipe } from '@/util/wipe'
+import { FRAME } from '@/wire/frames'
+import type { Down, ThreadId } from '@/wire/types'
+import { uiConfirm } from './confirm'
+import { h, setAttr, setText } from './dom'
+import { toast } from './notify'
+import { addSettingRow } from './setting-rows'
+import { setSwitch, switchKey } from './switch'
+
+export interface SpeakToggleDeps {
+  headerKey: HTMLElement
+  voiceList: HTMLElement
+  inCall(): boolean
+  hangup(): unknown
+  stopPlayback(reason: 'speak_off'): void
+}
+
+const CONFIRM_MS = 8000
+
+const offSet = new Set<ThreadId>()
+/** Threads that this page asked to silence, and those that fell silent during a call without its asking. */
+const askedOff = new Set<ThreadId>()
+const offElsewhere = new Set<ThreadId>()
+/** Only the latest request waits for its answer. */
+let pendingConfirm: { thread: ThreadId; on: boolean; settle(done: boolean): void } | undefined
+let deps: SpeakToggleDeps
+let row: { name: HTMLElement; suffix: Text; key: HTMLElement }
+
+onWipe('chosen voice', () => {
+  for (const threads of [offSet, askedOff, offElsewhere]) threads.clear()
+  pendingConfirm?.settle(false)
+})
+
+export function initSpeakToggle(given: SpeakToggleDeps): void {
+  deps = given
+  const onclick = () => void toggle()
+  row = { name: h('b', { id: 'speaklbl' }), suffix: new Text(), key: switchKey({ id: 'speaksw', onclick }) }
+  const label = h('span', { class: 'lbl' }, row.name, row.suffix)
+  addSettingRow('speak', h('div', { id: 'speakgrp', class: 'grp' }, label, row.key), (name) => setText(row.name, name))
+  deps.headerKey.addEventListener('click', onclick)
+  renderSpeakToggle()
+}
+
+export function isSpeakOff(thread: ThreadId = activeBrain): boolean {
+  return offSet.has(uKey(thread))
+}
+
+export function renderSpeakToggle(): void {
+  const on = !isSpeakOff()
+  setText(row.suffix, t('speak.label_suffix'))
+  setSwitch(row.key, on, t('speak.aria'))
+  setAttr(deps.headerKey, 'aria-pressed', String(on))
+  for (const name of ['title', 'aria-label'])
+    setAttr(deps.headerKey, name, t(on ? 'speak.state_on' : 'speak.state_off'))
+  deps.voiceList.classList.toggle('speakoff-dim', !on)
+}
+
+/** Only a `live` frame settles a request: a kept one is older than the tap. */
+export function applySpeakSettings({ brain, speak }: Down<'brain_settings'>, live: boolean): void {
+  if (!brain) return
+  const thread = uKey(brain)
+  const on = speak !== false
+  note(thread, on)
+  if (live && pendingConfirm?.thread === thread) pendingConfirm.settle(pendingConfirm.on === on)
+  renderSpeakToggle()
+}
+
+/** The dashboard's list of all silent threads. A call whose answers nobody would hear ends. */
+export function applySpeakOff(threads: readonly ThreadId[] = []): void {
+  const off = new Set(threads.map(uKey))
+  for (const thread of [...offSet, ...off]) note(thread, !off.has(thread))
+  renderSpeakToggle()
+  if (!deps.inCall() || !isSpeakOff()) return
+  deps.hangup()
+  if (offElsewhere.delete(uKey(activeBrain))) toast(t('speak.call_ended'))
+  else toast(t('speak.toast_off', { name: brainNameOf(activeBrain) }))
+}
+
+/** True when a call may start: the thread's replies are spoken, or the user has just had them turned on. */
+export async function speakGateForCall(thread: ThreadId = activeBrain): Promise<boolean> {
+  if (!isSpeakOff(thread)) return true
+  const agreed = await new Promise((answer) => {
+    const texts = { title: t('speak.call_title'), body: t('speak.call_body'), okLabel: t('speak.call_ok') }
+    uiConfirm({ ...texts, onOk: () => answer(true), onDismiss: () => answer(false) })
+  })
+  return agreed === true && request(uKey(thread), true)
+}
+
+async function toggle(): Promise<void> {
+  const thread = uKey(activeBrain)
+  const on = isSpeakOff(thread)
+  if (!(await request(thread, on))) return
+  if (!on && isOpenThread(thread)) deps.stopPlayback('speak_off')
+  toast(t(on ? 'speak.toast_on' : 'speak.toast_off', { name: brainNameOf(thread) }))
+}
+
+async function request(thread: ThreadId, on: boolean): Promise<boolean> {
+  const samePerson = watchIdentity()
+  pendingConfirm?.settle(false)
+  // In a native call the answer can come before the send has been confirmed.
+  const answer = new Promise<boolean>((settle) => {
+    pendingConfirm = { thread, on, settle }
+  })
+  if (!on) askedOff.add(thread)
+  const sent = await wsSendConfirmed({ type: FRAME.SET_SPEAK, brain: thread, on })
+  if (!sent) askedOff.delete(thread)
+  const done = sent && (await within(CONFIRM_MS, answer, false))
+  if (!done && samePerson()) toast(t('speak.send_failed'))
+  return done
+}
+
+function note(thread: ThreadId, on: boolean): void {
+  if (on) for (const threads of [offSet, offElsewhere]) threads.delete(thread)
+  else if (!offSet.has(thread)) {
+    offSet.add(thread)
+    if (!askedOff.delete(thread) && deps.inCall()) offElsewhere.add(thread)
+  }
+}
