@@ -3,6 +3,7 @@
 import { flatten, VOICE_RATE_HZ } from '@/util/pcm'
 import { table } from '@/util/table'
 import { handToNova, offerToStopAll } from './demo/jobs'
+import { file, lookAtFiles, page, picture } from './demo/showing'
 import { quoted } from './demo/wording'
 import { atSpeechRate, chime, SPEECH_RATE_HZ } from './sound'
 import type { Script } from './turns'
@@ -17,6 +18,7 @@ export const GREETING = `Hello! I am the demo assistant. I run on this machine, 
 - **help** for the list, and a taste of Markdown
 - **think** to watch me think
 - **speak** to hear me. Or talk to me: I know no words, but I play your own voice back
+- **picture**, **page** or **file** to be shown something, or send me a photo with the + key
 - **slow** to queue, edit, recall and stop while I am busy
 - **work** to have an agent do something, and **stop all** to call everything off`
 
@@ -27,6 +29,9 @@ const HELP = `## What to type
 | **help** | this list |
 | **think** | my thoughts as they come, then folded above the answer |
 | **speak** | a spoken reply: soft tones, since I have no voice, with their transcript |
+| **picture** | two pictures to zoom and swipe |
+| **page** | a web page that runs here; ask twice for two versions |
+| **file** | a text file and a PDF |
 | **slow** | a long turn: write meanwhile, then edit, recall or stop |
 | **work** | a task handed to Nova: watch it, or stop it |
 | **stop all** | everything that runs, and the question whether to stop it |
@@ -73,10 +78,21 @@ const SMALL_TALK = table<(line: string) => string>({
   ar: (line) => `وصلتني رسالتك ${line}. أنا نسخة تجريبية وأعرف القليل فقط: اكتب help لعرض القائمة`,
 })
 
-const TRICKS = table<Script>({ help, think, speak, slow, work: handToNova, 'stop all': offerToStopAll })
+const TRICKS = table<Script>({
+  help,
+  think,
+  picture,
+  page,
+  file,
+  speak,
+  slow,
+  work: handToNova,
+  'stop all': offerToStopAll,
+})
 
 export function assistantAnswers(turn: Turn): void | Promise<void> {
   if (turn.recording) return playBack(turn, turn.recording)
+  if (turn.files.length > 0) return lookAtFiles(turn)
   // Phones add a capital and a full stop by themselves.
   const word = turn.text.toLowerCase().replace(/^\/|[.!?\s]+$/g, '')
   return (TRICKS[word] ?? smallTalk)(turn)
@@ -91,7 +107,7 @@ async function think(turn: Turn): Promise<void> {
   await ponder(turn, THOUGHTS)
   turn.say('I thought about when to put a new shop online: **Tuesday morning**. It leaves three days to mend things.', {
     thinking: { text: THOUGHTS.join('\n') },
-    receipts: [{ k: 'memory', t: 'Remembered: launches are best on Tuesday mornings' }],
+    receipts: [{ k: 'memory', t: 'launches are best on Tuesday mornings' }],
   })
 }
 

@@ -3,8 +3,9 @@
 import { GREETING } from './assistant'
 import { demoComputers } from './demo/cast'
 import { startLife } from './demo/life'
+import { AGENT_SKILLS, ASSISTANT_SKILLS } from './demo/skills'
 import { createService, type Service } from './service'
-import { type Account, ASSISTANT, addEntry, DEMO, demoAccount, threadOfAgent, threadsOf } from './store'
+import { type Account, ASSISTANT, addEntry, agentsOf, DEMO, demoAccount, threadOfAgent, threadsOf } from './store'
 
 /** No secret at all, so that the demo account stays signed in from one run to the next. */
 const DEMO_SECRET = 'uvra-demo'
@@ -43,6 +44,8 @@ export function createDemo(print: (line: string) => void, appDir?: string): Serv
 function furnish(account: Account): void {
   const now = account.clock.now()
   account.computers = demoComputers(now)
+  account.dashboardExtras.master = { id: ASSISTANT, online: true, skills: ASSISTANT_SKILLS }
+  for (const agent of agentsOf(account)) agent.skills = AGENT_SKILLS
   // A browser that still holds the last run's chat drops it, instead of mixing the two.
   for (const thread of threadsOf(account)) account.resetEpochs[thread] = Math.floor(now / 1000)
 

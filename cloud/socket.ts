@@ -6,6 +6,7 @@ import { type WebSocket, WebSocketServer } from 'ws'
 import { asText, isRecord, parseJson } from '@/util/read'
 import { FRAME } from '@/wire/frames'
 import { dashboardOf } from './dashboard'
+import { SLASH_COMMANDS } from './demo/skills'
 import { sendFullHistory } from './history'
 import { addressOf, isLoopback } from './http/exchange'
 import type { Fields, Service } from './service'
@@ -24,7 +25,6 @@ export const CLOSE_RESTARTING = 1012
 
 const DASHBOARD_EVERY_MS = 3000
 const MEDIA_COOKIE_SEC = 30 * 24 * 3600
-const SLASH_COMMANDS = [{ cmd: '/status', desc: 'Say how the work stands' }]
 
 export function handleUpgrade(service: Service, request: IncomingMessage, stream: Duplex, head: Buffer): void {
   const { pathname, searchParams } = addressOf(request)

@@ -22,3 +22,8 @@ interface Window {
   otaCheck?: (force: boolean) => Promise<string>
   __uvraNativeSurfaceLive?: boolean
 }
+
+interface DocumentEventMap {
+  /** The chip of a file that has just arrived. A redraw of the history never raises it. */
+  'ew:file-arrived': CustomEvent<{ el: HTMLAnchorElement }>
+}

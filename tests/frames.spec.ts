@@ -74,7 +74,8 @@ test("an address is completed before its handler sees it; a history's entries ke
   phone,
 }) => {
   const file = (name: string) => ({ url: `/relay-files/1/${name}`, name, mime: 'application/pdf' })
-  cloud.say('assistant', { kind: 'file', ...file('kept.pdf') })
+  const entries = [{ seq: 1, ts: 1, r: 'cc', brain: 'assistant', kind: 'file', ...file('kept.pdf') }]
+  cloud.faults.send({ type: 'history', brain: 'assistant', reconcile: true, resetEpoch: 0, entries })
   cloud.faults.send({ type: 'file', brain: 'assistant', ...file('live.pdf') })
 
   await expect.poll(() => phone.stored('tamsel_hist')).toContain(`"${cloud.url}/relay-files/1/live.pdf"`)

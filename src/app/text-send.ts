@@ -22,7 +22,7 @@ import { registerTextOutbox } from './text-send/outbox-kind'
 import { forgetQueueOps, initQueueOps, onQueueOpResult, sendQueueEdit } from './text-send/queue-ops'
 import { uplinkBrain } from './thread'
 
-export { cancelPendingSessionResets, initNewSession } from './text-send/clear'
+export { blockIfSessionResetPending, cancelPendingSessionResets, initNewSession } from './text-send/clear'
 export { textSendPending } from './text-send/line'
 export { onQueueAction } from './text-send/queue-ops'
 export { markTextSendFailed } from './text-send/retry'

@@ -2,21 +2,16 @@
 
 import { backendToken, ensureBackendToken } from './backend'
 
-export type MediaResult =
-  | { ok: true; src: string; auth?: never; err?: never }
-  /** The user has to sign in again. */
-  | { auth: true; ok?: never; err?: never }
-  /** `cross`: the address is on another origin, and nothing was sent. */
-  | { err: true; status?: number; cross?: true; ok?: never; auth?: never }
+/** "auth": the user has to sign in again. "err": any other failure. */
+export type MediaResult = Blob | 'auth' | 'err'
 
 const REFUSED = 401
 
 /** Rejects when the request fails. */
-export async function fetchAsObjectUrl(url: string, withToken: boolean): Promise<MediaResult> {
+export async function fetchBlob(url: string, withToken: boolean): Promise<MediaResult> {
   const response = await (withToken ? fetchWithToken(url) : fetch(url, { credentials: 'include' }))
-  if (!response || response.status === REFUSED) return { auth: true }
-  if (!response.ok) return { err: true, status: response.status }
-  return { ok: true, src: URL.createObjectURL(await response.blob()) }
+  if (!response || response.status === REFUSED) return 'auth'
+  return response.ok ? response.blob() : 'err'
 }
 
 /** Asks once more after a refusal, since the token may have been renewed meanwhile. Null when there is no token. */

@@ -41,7 +41,7 @@ test.each([
 test('the token goes neither to another origin nor out of a browser', async () => {
   serve()
   expect(show(ELSEWHERE).querySelector('img')?.src).toBe(ELSEWHERE)
-  expect(await fetchMediaDoc(ELSEWHERE)).toEqual({ err: true, cross: true })
+  expect(await fetchMediaDoc(ELSEWHERE)).toBe('err')
   await fetchMediaBytes(ELSEWHERE)
 
   vi.stubGlobal('Capacitor', undefined)

@@ -10,8 +10,6 @@ import { onWipe } from '@/util/wipe'
 import { apiBase } from './backend'
 import type { MediaResult } from './media-fetch'
 
-export type { MediaResult }
-
 type MediaElement = HTMLImageElement | HTMLVideoElement
 
 /** About the media of one screen of history. */
@@ -29,20 +27,15 @@ export function setMediaSrc(el: MediaElement, url: string): void {
   else el.src = src
 }
 
-/** A file for a viewer. The caller gives the object URL back with `releaseDocUrl`. */
+/** A file for a viewer. Nothing at all is sent to another origin. */
 export async function fetchMediaDoc(url: string): Promise<MediaResult> {
-  if (!url) return { err: true }
-  if (!sameOriginAsApi(url)) return { err: true, cross: true }
+  if (!url || !sameOriginAsApi(url)) return 'err'
   try {
     const room = await import('./media-fetch')
-    return await room.fetchAsObjectUrl(url, needsBearer(url))
+    return await room.fetchBlob(url, needsBearer(url))
   } catch {
-    return { err: true }
+    return 'err'
   }
-}
-
-export function releaseDocUrl(url: string): void {
-  if (/^blob:/i.test(url)) URL.revokeObjectURL(url)
 }
 
 /** `fetch` for media: it answers and rejects alike. */
@@ -54,7 +47,7 @@ export async function fetchMediaBytes(url: string, options?: RequestInit): Promi
 /** No picture of one person is shown to the next, not even one that is still on its way. */
 export function clearMediaSrcCache(): void {
   mediaGeneration++
-  memo.forEach(releaseDocUrl)
+  for (const src of memo.values()) URL.revokeObjectURL(src)
   memo.clear()
 }
 onWipe('media cache', clearMediaSrcCache)
@@ -78,26 +71,21 @@ function needsBearer(url: string): boolean {
 async function fetchInto(el: MediaElement, url: string): Promise<void> {
   const generation = mediaGeneration
   const result = await fetchMediaDoc(url)
-  if (generation !== mediaGeneration) {
-    if (result.ok) releaseDocUrl(result.src)
-  } else if (result.ok) el.src = remember(url, result.src)
-  else if (result.auth) el.replaceWith(signInPlaceholder())
+  if (generation !== mediaGeneration) return
+  if (result instanceof Blob) el.src = remember(url, result)
+  else if (result === 'auth') el.replaceWith(signInPlaceholder())
   // The element then fails in its own way, as it would in a browser.
   else el.src = url
 }
 
 /** Returns the object URL to show: when two elements fetched the same file, they share the first. */
-function remember(url: string, src: string): string {
-  const first = memo.get(url)
-  if (first) {
-    releaseDocUrl(src)
-    return first
-  }
+function remember(url: string, bytes: Blob): string {
+  const src = memo.get(url) ?? URL.createObjectURL(bytes)
   memo.set(url, src)
   for (const [oldestUrl, oldestSrc] of memo) {
     if (memo.size <= MEMO_MAX) break
     memo.delete(oldestUrl)
-    releaseDocUrl(oldestSrc)
+    URL.revokeObjectURL(oldestSrc)
   }
   return src
 }

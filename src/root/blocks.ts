@@ -16,3 +16,7 @@ export const playback = lateBlock(() => import('./wiring/playback'), {
 })
 
 export const voiceSettings = lateBlock(() => import('./wiring/voice-settings'))
+
+export const attach = lateBlock(() => import('./wiring/attach'))
+
+export const viewers = lateBlock(() => import('./wiring/viewers'))

@@ -15,14 +15,14 @@ import { sameThread, uKey } from '@/util/brain-id'
 import { asNumber, asText } from '@/util/read'
 import { noteServerTs } from '@/util/server-clock'
 import type { AgentRow, Dashboard, ThreadId } from '@/wire/types'
-import { voiceSettings } from './blocks'
+import { attach, voiceSettings } from './blocks'
 import { fileAccountFigures, fileAgentRow } from './dashboard/caches'
 import { renderLocalAgent } from './dashboard/pairing'
 import { checkPendingLocalBrain, topBarBrainKey } from './delegation'
 import { updateBrainName } from './header'
 import { reopenLastThread } from './open-thread'
 import { fetchRoomsAhead } from './rooms'
-import { renderQuota, slashRefresh } from './stand-ins'
+import { renderQuota } from './stand-ins'
 import { quotaByBrain, root, usageByBrain } from './state'
 
 /** `rows` are the agents that this very dashboard lists. */
@@ -30,7 +30,12 @@ type Step = (dash: Dashboard, rows: AgentRow[]) => void
 
 /** The twelve consumers and their steps. The order is behaviour: each may read what an earlier one stored. */
 const CONSUMERS: Record<string, Step[]> = {
-  snapshot: [takeSnapshot, (dash) => voiceSettings.now?.followDashboard(dash), slashRefresh, retryWhatWaitedForTheLine],
+  snapshot: [
+    takeSnapshot,
+    (dash) => voiceSettings.now?.followDashboard(dash),
+    () => attach.now?.slashRefresh(),
+    retryWhatWaitedForTheLine,
+  ],
 
   'endpoints and switches': [],
 

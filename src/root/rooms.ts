@@ -13,6 +13,8 @@ const ROOMS = [
   () => import('@/ui/my-computers/sheet'),
   () => import('@/ui/msg-menu/row'),
   () => import('@/ui/hist-tools/search'),
+  () => import('@/ui/viewer'),
+  () => import('@/ui/filepreview/host'),
   () => import('@/ui/mdrender/rehearse').then((room) => room.rehearseMarkdown()),
 ]
 

@@ -35,24 +35,18 @@ export const NA = { playOn: () => {}, playOff: () => {} }
 export const NCI = {
   sync: () => {},
   formFills: () => true,
+  pickAttachments: (_labels: Record<string, string>): Promise<unknown> | undefined => undefined,
   install: () => document.documentElement.removeAttribute('data-native-shell'),
 }
 
+/** Lets the native composer drive the slash menu and the plus menu. */
+export const initNativeComposerMenus = (_menus: { ta: HTMLElement; menu: HTMLElement; plus: unknown }) => {}
+
+/** True when the native composer took the text. */
+export const fillNativeComposer = (_text: string) => false
+
 /** Ends the shell's own push registration. */
 export const nativePushLogout = async () => {}
-
-// Attachments, composer menus and media viewers
-
-export const hasStaged = () => false
-
-export const flushStaged = async (_caption: string) => false
-
-export const slashMenuOpen = () => false
-
-export const slashRefresh = () => {}
-
-/** Aborts every upload and empties the trays. */
-export const clearStaged = () => {}
 
 // Agents' live work
 

@@ -1,22 +1,89 @@
-/** A file in the log, as a chip with its name. */
+/** Pictures, films and files in the log. Their addresses are put onto our own service first, whatever a frame named. */
 
-import { t } from '@/i18n'
+import { type MessageKey, t } from '@/i18n'
+import { fetchMediaBytes, setMediaSrc } from '@/net/media-src'
 import { safeRelayUrl } from '@/net/relay-url'
 import { fileTypeIcon } from '@/util/file-icon'
-import { h } from './dom'
+import { entryUrls, type HistEntry } from '@/util/hist-entry'
+import { isSvgSrc } from '@/util/misc'
+import { bubble, scrollBottomIfPinned } from './bubble'
+import { type Child, h } from './dom'
+import { watchLateHeight } from './hist-tools'
 
-interface IncomingFile {
-  url?: string
-  name?: string
-  mime?: string
+type Described = Pick<HistEntry, 'kind' | 'url' | 'name' | 'mime'>
+
+/** With these "photo\u202Egnp.exe" would read as a picture's name. */
+const DIRECTION_OVERRIDES = /[\u202a-\u202e\u2066-\u2069]/g
+
+let atHand: { url: string; el?: HTMLElement } | undefined
+
+export function mediaBubble(entry: HistEntry): HTMLElement {
+  const el = bubble(entry.r === 'me' ? 'me' : 'cc')
+  el.append(attachment(entry))
+  watchLateHeight(el)
+  if (entry.text) el.append(h('div', { class: 'cap', dir: 'auto' }, entry.text))
+  return el
 }
 
-/** An address that the sanitiser refuses leaves the name without a link. */
-export function fileChip({ url = '', name, mime = '' }: IncomingFile): HTMLElement {
-  const href = safeRelayUrl(url) || undefined
-  return h(
-    'a',
-    { class: 'filechip', 'data-mime': mime, href, download: name || 'file', target: '_blank' },
-    `${fileTypeIcon(name, mime)} ${name || t('file.default')}`,
-  )
+/** While `draw` runs, the entry with this address is shown by `el`, which has its bytes already. */
+export function withMediaAtHand(url: string, el: HTMLElement | undefined, draw: () => void): void {
+  atHand = { url, el }
+  draw()
+  atHand = undefined
+}
+
+/** A picture or a film, still without its source. */
+export function mediaElement({ kind, url, name, mime }: Described): HTMLImageElement | HTMLVideoElement {
+  if (kind === 'video') {
+    const player = { class: 'media', controls: true, playsinline: true, 'aria-label': name || t('hist.q_video') }
+    return h('video', { ...player, onloadedmetadata: scrollBottomIfPinned })
+  }
+  return h('img', {
+    class: isSvgSrc(url, mime) ? 'media isvg' : 'media',
+    alt: name || t('hist.q_image'),
+    role: 'button',
+    tabindex: 0,
+    draggable: 'false',
+    decoding: 'async',
+    onload: scrollBottomIfPinned,
+  })
+}
+
+/** The sign of its kind, a blank, and the name. */
+export function fileLabel(name: string, mime = ''): Child[] {
+  return [`${fileTypeIcon(name, mime)} `, h('bdi', null, plainName(name))]
+}
+
+function attachment(entry: HistEntry): HTMLElement {
+  const url = safeRelayUrl(entry.url || entryUrls(entry)[0])
+  if (entry.kind === 'file' || !url) return fileChip(entry, url)
+  if (atHand?.el?.matches('.media') && atHand.url === entry.url) {
+    atHand.el.dataset.srcUrl = url
+    return atHand.el
+  }
+  const media = mediaElement({ ...entry, url })
+  if (entry.kind === 'image') media.addEventListener('error', () => void deadMediaLine(media, url, entry))
+  setMediaSrc(media, url)
+  return media
+}
+
+/** An address that was refused leaves the name without a link. */
+function fileChip({ name = '', mime = '' }: Described, url: string): HTMLElement {
+  const link = { href: url || undefined, download: plainName(name) || 'file', target: '_blank' }
+  return h('a', { class: 'filechip', 'data-mime': mime, ...link }, ...fileLabel(name || t('file.default'), mime))
+}
+
+/** A picture that did not load becomes its name and the reason. What was not answered is never told as gone. */
+async function deadMediaLine(img: HTMLElement, url: string, { name }: Described): Promise<void> {
+  const reason = h('span', null, t('media.unreachable'))
+  const tell = (key: MessageKey) => reason.replaceChildren(t(key))
+  const named = h('bdi', null, plainName(name || t('file.default')))
+  img.replaceWith(h('div', { class: 'filechip dead' }, '📄 ', named, ' · ', reason))
+  const status = (await fetchMediaBytes(url, { method: 'HEAD', credentials: 'include' }).catch(() => undefined))?.status
+  if (status === 404 || status === 410) tell('media.gone')
+  if (status === 401 || status === 403) tell('media.relogin')
+}
+
+function plainName(name: string): string {
+  return name.replace(DIRECTION_OVERRIDES, '')
 }

@@ -14,6 +14,11 @@ export function trimSet(set: Set<unknown> | Map<unknown, unknown>, max: number):
   }
 }
 
+/** A drawing may have no size of its own, and needs one from the style sheet. */
+export function isSvgSrc(url = '', mime = ''): boolean {
+  return /svg/i.test(mime) || /\.svg(?:$|[?#])/i.test(url)
+}
+
 /** The first picture among what was pasted. */
 export function imgFromPaste<File>(paste: Paste<File>): File | null {
   const items = Array.from(paste.clipboardData?.items ?? [])

@@ -5,6 +5,7 @@ import { announce } from '@/ui/bubble'
 import { spokenText } from '@/ui/mdrender'
 import type { HistEntry } from '@/util/hist-entry'
 import { asText } from '@/util/read'
+import { mediaKindOf } from '@/util/upload-rules'
 import { FRAME } from '@/wire/frames'
 import type { Down, FrameHandlers, ThreadId } from '@/wire/types'
 import { beginSpeak } from '../head-status'
@@ -36,11 +37,11 @@ function onWords(brain: ThreadId | undefined, piece: Omit<HistEntry, 'r'>): void
 
 function onFile(frame: Down<'file'>): void {
   const file = { url: asText(frame.url), name: asText(frame.name), mime: asText(frame.mime) }
-  const kind = (['image', 'video'] as const).find((media) => file.mime.startsWith(`${media}/`)) ?? 'file'
-  deliver(frame.brain || activeBrain, { kind, ...file })
+  const el = deliver(frame.brain || activeBrain, { kind: mediaKindOf(file.mime), ...file })?.querySelector('a.filechip')
+  if (el) document.dispatchEvent(new CustomEvent('ew:file-arrived', { detail: { el } }))
 }
 
-function deliver(thread: ThreadId, piece: Omit<HistEntry, 'r'>): void {
+function deliver(thread: ThreadId, piece: Omit<HistEntry, 'r'>): HTMLElement | undefined {
   const bubble = addLive({ r: 'cc', brain: thread, ...piece })
   if (bubble) {
     tones.receive()
@@ -49,4 +50,5 @@ function deliver(thread: ThreadId, piece: Omit<HistEntry, 'r'>): void {
     announce(spokenText(bubble))
   }
   noteNewReply(thread, true)
+  return bubble
 }

@@ -2,9 +2,10 @@
 
 import { appendAboveResidents, appendNote, isNoticeKind, setStamp, stamp, textBubble } from '@/ui/bubble'
 import { quoteBlock, tagBubble } from '@/ui/hist-tools'
+import { mediaBubble } from '@/ui/incoming-file'
 import { paintQueueMark } from '@/ui/msg-fate'
-import { compactDivider, plainReceipts, plainWork } from '@/ui/plain-entries'
-import { mediaBubble } from '@/ui/plain-media'
+import { compactDivider, plainWork } from '@/ui/plain-entries'
+import { receiptsEl } from '@/ui/receipts'
 import { sendWaitEl } from '@/ui/send-wait'
 import { appendThinkFold } from '@/ui/think-fold'
 import { drawSilentVoice } from '@/ui/voice-bubble'
@@ -37,7 +38,7 @@ export const views: EntryViews = {
   voice: drawSilentVoice,
   media: mediaBubble,
   work: plainWork,
-  receipts: plainReceipts,
+  receipts: receiptsEl,
   compact: compactDivider,
 }
 

@@ -2,6 +2,7 @@
 
 import type { HistEntry } from '@/util/hist-entry'
 import { threadSig } from '@/util/thread-sig'
+import { isMediaKind } from '@/viewcore/chat-list'
 
 interface Signed {
   setting: string
@@ -13,7 +14,7 @@ interface Signed {
 const NUMBERING = { seq: 0, ts: 0, rid: '', pend: 0 }
 const PLAIN_FIELDS = new Set([
   ...Object.keys(NUMBERING),
-  ...'r kind text quote cmid brain agentKind delivered'.split(' '),
+  ...'r kind text url name mime quote cmid brain agentKind delivered'.split(' '),
 ])
 
 const signed = new WeakMap<HistEntry, Signed>()
@@ -28,11 +29,13 @@ export function entrySig(entry: HistEntry, setting: string): string {
   return sig
 }
 
-/** A voice that may be playing, or words with their time below: no marks, no media, nothing above them. */
+/** A voice that may be playing; or words, a picture or a file with their time below, no marks and nothing above. */
 function keepsItsBubble(entry: HistEntry): boolean {
   if (!entry.ts) return false
   if (entry.kind === 'voice') return !entry.wait && !entry.fail
-  return entry.kind === 'text' && Object.keys(entry).every((name) => PLAIN_FIELDS.has(name))
+  return (
+    (entry.kind === 'text' || isMediaKind(entry.kind)) && Object.keys(entry).every((name) => PLAIN_FIELDS.has(name))
+  )
 }
 
 /** A field that holds a record or a list may have changed inside, so it never counts as the same. */

@@ -4,10 +4,11 @@ import { initAccount } from '@/app/account'
 import { initWebPush, unsubscribePushForIdentityBoundary } from '@/app/web-push'
 import { goToList } from '@/ui/tabnav'
 import { stopAudioForIdentityBoundary } from '../audio'
+import { attach } from '../blocks'
 import { enforceConsentGate } from '../consent'
 import { firstDayAutoOpen } from '../first-day'
 import { resetLocalHistoryForIdentitySwitch, yieldToOtherTab } from '../identity'
-import { clearStaged, NCI, NVC, nativePushLogout } from '../stand-ins'
+import { NCI, NVC, nativePushLogout } from '../stand-ins'
 import { root } from '../state'
 
 export function wireAccount(): void {
@@ -17,7 +18,7 @@ export function wireAccount(): void {
       root.active = wanted
     },
     enforceConsentGate,
-    clearStaged,
+    clearStaged: () => attach.now?.clearStaged(),
     stopAudioForIdentityBoundary,
     unsubscribePushForIdentityBoundary,
     resetLocalHistoryForIdentitySwitch,

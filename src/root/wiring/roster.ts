@@ -11,11 +11,11 @@ import { byId } from '@/ui/dom'
 import type { OnRename } from '@/ui/inline-rename'
 import { closeMyComputers, initMyComputers, renderMyComputersEntry } from '@/ui/my-computers'
 import { agentRowOf } from '@/util/brain-name'
-import { voiceSettings } from '../blocks'
+import { attach, voiceSettings } from '../blocks'
 import { renderLocalAgent } from '../dashboard/pairing'
 import { updateBrainModel, updateBrainName } from '../header'
 import { getAgentName, getComputers } from '../roster'
-import { applyServerEffort, helperLive, slashRefresh } from '../stand-ins'
+import { applyServerEffort, helperLive } from '../stand-ins'
 import { agentNameOverrides, agentStatusMap, benchTerminal, modelSelByBrain, root, slashByBrain } from '../state'
 
 export function wireRoster(): void {
@@ -33,7 +33,7 @@ export function wireRoster(): void {
     applyServerVoice: (voice) => voiceSettings.now?.applyServerVoice(voice),
     applySpeakSettings: (frame, live) => voiceSettings.now?.applySpeakSettings(frame, live),
     updateBrainModel,
-    slashRefresh,
+    slashRefresh: () => attach.now?.slashRefresh(),
   })
   initChatHeadEdit({ titleEl: byId('brainname'), nameRowEl: byId('brainnamebtn'), getOpenAgent, onRename })
   initMyComputers({

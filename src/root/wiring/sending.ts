@@ -10,16 +10,20 @@ import { initReplyStop } from '@/ui/reply-stop'
 import { SFX } from '@/ui/sfx'
 import { agentIdOf } from '@/util/brain-id'
 import { stopPlayback } from '../audio'
-import { playback } from '../blocks'
+import { attach, playback } from '../blocks'
 import { ensureSession } from '../connection'
 import { applyServerResetEpoch } from '../dashboard'
 import { getAgentName } from '../roster'
-import { flushStaged, hasStaged, slashMenuOpen } from '../stand-ins'
 import { agentStatusMap, replyBooks } from '../state'
 import { MF } from './transcript'
 
+/** Held from the start: the native surface takes the footer out of the page, maybe before the attachments are here. */
+export let composerParts: ReturnType<typeof findComposerParts>
+
 export function wireSending(): void {
-  const ta = byId('ta', HTMLTextAreaElement)
+  composerParts = findComposerParts()
+  const { ta, plusBtn } = composerParts
+  const hasStaged = () => attach.now?.hasStaged() ?? false
   const sendBtn = byId('send')
   const { replyingByBrain } = replyBooks
 
@@ -39,10 +43,11 @@ export function wireSending(): void {
     ensureSession,
     applyServerResetEpoch,
     SFX,
-    slashMenuOpen,
+    slashMenuOpen: () => attach.now?.slashMenuOpen() ?? false,
     hasStaged,
-    flushStaged,
+    flushStaged: async (caption) => attach.now?.flushStaged(caption) ?? false,
   })
+  plusBtn.addEventListener('click', () => attach.use((block) => block.plusMenu?.toggle()))
   initNewSession({ newSessBtn: byId('newsession') })
   initReplyStop({
     ta,
@@ -56,4 +61,16 @@ export function wireSending(): void {
     stopSound: stopPlayback,
     loginBlocked: blockIfNotLoggedIn,
   })
+}
+
+function findComposerParts() {
+  return {
+    ta: byId('ta', HTMLTextAreaElement),
+    fileInput: byId('file', HTMLInputElement),
+    compose: byId('compose'),
+    attachPrev: byId('attachPrev'),
+    attachBtn: byId('attach'),
+    plusBtn: byId('compose-plus'),
+    menu: byId('slashmenu'),
+  }
 }

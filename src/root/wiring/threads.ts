@@ -14,10 +14,9 @@ import { syncSendMode } from '@/ui/reply-stop'
 import { endThinking } from '@/ui/thinkline'
 import { agentIdOf } from '@/util/brain-id'
 import type { ThreadId } from '@/wire/types'
-import { playback, voiceSettings } from '../blocks'
+import { attach, playback, voiceSettings } from '../blocks'
 import { afterHistoryFrame } from '../connection'
 import { updateBrainName } from '../header'
-import { hasStaged, slashRefresh } from '../stand-ins'
 import { agentStatusMap, replyBooks } from '../state'
 import { MF } from './transcript'
 
@@ -32,7 +31,7 @@ export function wireThreads(): void {
       headRight: byId('hright'),
       nameButton: byId('brainnamebtn'),
       searchButton: byId('histsearch'),
-      hasStaged,
+      hasStaged: () => attach.now?.hasStaged() ?? false,
     },
     markTextSendFailed,
     onThreadChange: [
@@ -41,7 +40,7 @@ export function wireThreads(): void {
       syncSendMode,
       replayBrainSettings,
       () => voiceSettings.now?.renderSpeakToggle(),
-      slashRefresh,
+      () => attach.now?.followThread(),
     ],
     onThreadAsked: [updateBrainName, updateRelayUi, renderMyComputersEntry],
     forgetThread,

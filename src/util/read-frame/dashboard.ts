@@ -64,12 +64,26 @@ const QUOTA = orNull<EngineQuota>({
   uni: { scope: text, unlimited: flag, windows: [{ key: text, used: number, cap: number, unlimited: flag }] },
 })
 
-const SKILL: Fields<Skill> = { name: text, description: text, kind: text, aliases: [text], argHint: text }
+const SKILL: Fields<Skill> = {
+  name: text,
+  description: text,
+  kind: text,
+  source: text,
+  icon: text,
+  aliases: [text],
+  argHint: text,
+}
 
 /** A bare list from older connectors, else a record around it. */
 const skills: Reader<AgentRow['skills']> = (value) =>
   read<Skill[]>([SKILL], value) ??
   read<Exclude<AgentRow['skills'], Skill[]>>({ skills: [SKILL], available: flag, updatedAt: number }, value)
+
+const INVENTORY: Fields<Pick<AgentRow, 'skills' | 'available' | 'connectors'>> = {
+  skills,
+  available: flag,
+  connectors: [{ name: text, description: text, icon: text }],
+}
 
 const AGENT_ROW: Fields<AgentRow> = {
   agentId: agent,
@@ -95,12 +109,11 @@ const AGENT_ROW: Fields<AgentRow> = {
   helperStopOk: flag,
   ctxOk: flag,
   diffOk: flag,
-  skills,
+  ...INVENTORY,
   lead: flag,
   loginTrouble: { at: number, kind: text },
   agentVersion: text,
   capabilities: { unavailable: [text], effort: { supported: [text], default: text }, model: { defaultModel: text } },
-  connectors: [{ name: text, description: text, icon: text }],
   computerId: id,
   computerName: text,
 }
@@ -130,7 +143,7 @@ const COMPUTER_ROW: Fields<ComputerRow> = {
 
 export const DASHBOARD: Fields<DashboardRecord> = {
   ts: number,
-  master: { id: text, online: flag },
+  master: { id: text, online: flag, ...INVENTORY },
   computers: [COMPUTER_ROW],
   agents: [AGENT_ROW],
   localAgent: { online: flag, name: text },

@@ -23,7 +23,7 @@ export interface DashboardRecord extends Partial<ListedDashboard> {
 type ListedDashboard = Listed<
   typeof F.DASHBOARD_FIELDS,
   {
-    master: { id: string; online?: boolean }
+    master: { id: string; online?: boolean } & Pick<AgentRow, 'skills' | 'connectors' | 'available'>
     computers: ComputerRow[]
     workorders: Opaque[]
     agentHistory: AgentRun[]
@@ -59,6 +59,8 @@ export interface AgentRow extends ListedAgentRow {
   loginTrouble?: { at: number; kind: string }
   agentVersion?: string
   capabilities?: AgentCapabilities
+  /** False beside a bare list of `skills`: the connector cannot list them. */
+  available?: boolean
   connectors?: { name: string; description?: string; icon?: string }[]
   /** These two only in the older flat roster. */
   computerId?: string
@@ -88,6 +90,9 @@ export interface Skill {
   name: string
   description?: string
   kind?: 'skill' | 'command' | 'tool'
+  /** "plugin" for what a plugin brings. */
+  source?: string
+  icon?: string
   aliases?: string[]
   argHint?: string
 }

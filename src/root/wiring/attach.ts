@@ -1,0 +1,76 @@
+/** Attachments: the tray with its pickers, and the composer's two menus. */
+
+import { blockIfNoConsent, blockIfNotLoggedIn } from '@/app/account'
+import { chatHidden } from '@/app/chat-shown'
+import { onLangChange } from '@/app/on-lang'
+import { blockIfSessionResetPending } from '@/app/text-send'
+import { addLive, hist, pickThreadLocal, uplinkBrain } from '@/app/thread'
+import { t } from '@/i18n'
+import { initAttach } from '@/ui/attach-pickers'
+import {
+  closeSlashMenu,
+  initPlusMenu,
+  initSlashMenu,
+  type PlusMenu,
+  slashRefresh,
+  updateSlashDraft,
+} from '@/ui/composer-menus'
+import { syncSendMode } from '@/ui/reply-stop'
+import { initStaged, renderStaged } from '@/ui/staged'
+import { readAgentSkills } from '@/util/agent-skills'
+import { uKey } from '@/util/brain-id'
+import { urlTail } from '@/util/hist-entry'
+import { stagedHistoryWriter } from '@/util/hist-merge'
+import { onWipe } from '@/util/wipe'
+import type { ThreadId } from '@/wire/types'
+import { ensureSession } from '../connection'
+import { fillNativeComposer, initNativeComposerMenus, NCI } from '../stand-ins'
+import { root, slashByBrain } from '../state'
+import { composerParts } from './sending'
+
+export { openAttachmentPicker } from '@/ui/attach-pickers'
+export { slashMenuOpen, slashRefresh } from '@/ui/composer-menus'
+export { clearStaged, flushStaged, hasStaged } from '@/ui/staged'
+
+export let plusMenu: PlusMenu | undefined
+
+onWipe('unsent text', () => {
+  closeSlashMenu()
+  plusMenu?.close()
+})
+
+export function wire(): void {
+  const { ta, compose, attachPrev, attachBtn, fileInput, plusBtn, menu } = composerParts
+  initStaged({
+    ta,
+    compose,
+    attachPrev,
+    onTrayChange: syncSendMode,
+    isGated: (thread) => blockIfNotLoggedIn() || blockIfNoConsent() || blockIfSessionResetPending(thread),
+    beginSend,
+    pushHist: stagedHistoryWriter(() => hist, addLive, urlTail),
+  })
+  initAttach({ ta, attachBtn, fileInput, pickAttachments: (labels) => NCI.pickAttachments(labels) })
+
+  initSlashMenu({ ta, menu, onFill: fillNativeComposer, getSkills })
+  plusMenu = initPlusMenu({ plusBtn, attachBtn })
+  initNativeComposerMenus({ ta, menu, plus: plusMenu })
+  onLangChange(slashRefresh)
+  if (ta === document.activeElement) updateSlashDraft(ta.value)
+}
+
+export function followThread(): void {
+  renderStaged()
+  slashRefresh()
+}
+
+/** The composer also stands under the list, where the files would seem to vanish. */
+function beginSend(thread: ThreadId): void {
+  ensureSession()
+  if (chatHidden()) pickThreadLocal(thread)
+}
+
+function getSkills() {
+  const thread = uplinkBrain()
+  return readAgentSkills(root.dash, thread, slashByBrain[uKey(thread)], t('apis.gmail_label'))
+}

@@ -1,0 +1,85 @@
+/** The ways into the tray: the file chooser, a pasted picture, and the shell's sheet of library, camera and files. */
+
+import { t } from '@/i18n'
+import { watchIdentity } from '@/util/identity'
+import { imgFromPaste } from '@/util/misc'
+import { asList, asRecord, asText, isRecord, messageOf } from '@/util/read'
+import { setError, toast } from './notify'
+import { MAX_N, stageFile, tooBigForUpload, UPLOAD_MAX_MB } from './staged'
+
+export interface AttachDeps {
+  ta: HTMLTextAreaElement
+  attachBtn: HTMLElement
+  fileInput: HTMLInputElement
+  /** The shell's own picker. It gives no promise while the native surface is not live. */
+  pickAttachments(labels: Record<string, string>): Promise<unknown> | undefined
+}
+
+/** No text this long decodes to a file that may be sent. */
+const BASE64_MAX_CHARS = 35 * 1024 * 1024
+
+let deps: AttachDeps
+
+export function initAttach(given: AttachDeps): void {
+  deps = given
+  const { ta, attachBtn, fileInput } = given
+  attachBtn.addEventListener('click', openAttachmentPicker)
+  fileInput.addEventListener('change', () => {
+    const files = [...(fileInput.files ?? [])]
+    // Or the same file could not be chosen twice.
+    fileInput.value = ''
+    for (const file of files) stageFile(file)
+  })
+  ta.addEventListener('paste', (paste) => {
+    const picture = imgFromPaste(paste)
+    if (!picture) return
+    paste.preventDefault()
+    stageFile(picture)
+  })
+}
+
+/** Within the tap: an iPhone opens its chooser at no other time. A running call is left alone. */
+export function openAttachmentPicker(): void {
+  const samePerson = watchIdentity()
+  const picking = deps.pickAttachments({
+    photosLabel: t('attach.src.photos'),
+    cameraLabel: t('attach.src.camera'),
+    filesLabel: t('attach.src.files'),
+    cancelLabel: t('common.cancel'),
+  })
+  if (!picking) deps.fileInput.click()
+  picking?.then(
+    (answer) => samePerson() && stagePicked(asRecord(answer)),
+    (error) =>
+      samePerson() && setError(/25 ?MB|too_large/i.test(messageOf(error)) ? tooBig() : t('attach.upload_fail')),
+  )
+}
+
+function stagePicked({ attachments, tooLarge }: Record<string, unknown>): void {
+  let leftOut = Number(tooLarge) > 0
+  for (const item of asList(attachments).slice(0, MAX_N).filter(isRecord)) {
+    try {
+      const file = fileOf(item)
+      if (file && !tooBigForUpload(file)) stageFile(file)
+      else leftOut = true
+    } catch {
+      setError(t('attach.upload_fail'))
+    }
+  }
+  // Last, or the notice about the next file would replace it.
+  if (leftOut) toast(tooBig())
+}
+
+/** Throws when the text is no base64. */
+function fileOf({ dataBase64, name, mime }: Record<string, unknown>): File | undefined {
+  const base64 = asText(dataBase64)
+  if (!base64 || base64.length > BASE64_MAX_CHARS) return undefined
+  const text = atob(base64)
+  const bytes = new Uint8Array(text.length)
+  for (let at = 0; at < text.length; at++) bytes[at] = text.charCodeAt(at)
+  return new File([bytes], asText(name) || 'attachment', { type: asText(mime) || 'application/octet-stream' })
+}
+
+function tooBig(): string {
+  return t('attach.too_big', { mb: UPLOAD_MAX_MB })
+}

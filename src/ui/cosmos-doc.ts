@@ -1,0 +1,145 @@
+/**
+ * Shows one file: text as text, a PDF as pages, anything else as a card with a way out. A file that did not come is
+ * never told as one that cannot be shown, and nothing foreign ever runs in the app's origin.
+ */
+
+import { t } from '@/i18n'
+import { fetchMediaDoc } from '@/net/media-src'
+import { fileTypeIcon } from '@/util/file-icon'
+import { inNativeShell } from '@/util/native-shell'
+import { messageOf } from '@/util/read'
+import { drawPages, PAGES_MAX } from './cosmos-doc/pdf-pages'
+import { h } from './dom'
+import { type FileItem, openWithSystem } from './file-item'
+import { closeKey, fetchLines, showOnly, worded } from './file-pane'
+
+type Outcome = 'text' | 'frame' | 'pages' | 'card' | 'quicklook' | 'blocked' | 'idle'
+
+const TEXT_MAX_BYTES = 256 * 1024
+const PDF_MAGIC = '%PDF-'
+/** The shell's preview has no idea of this kind either, which is no failure. */
+const QL_FALLBACK_TO_SYSTEM = ['unsupported', 'no_extension']
+
+export function createDocPane(onClose: () => void) {
+  const name = h('bdi', { class: 'cosmosdoc-name' })
+  const text = h('pre', { id: 'cosmosdoc-text', class: 'cosmosdoc-text', dir: 'auto', tabindex: 0 })
+  const pages = h('div', { id: 'cosmosdoc-pages', class: 'cosmosdoc-pages', tabindex: 0 })
+  const cardIcon = h('span', { class: 'cosmosdoc-icon', 'aria-hidden': 'true' })
+  const cardName = h('p', { class: 'cosmosdoc-cardname', dir: 'auto' })
+  const cardWhy = worded('p', 'cosmos.doc.cannot_open', { class: 'cosmosdoc-why' })
+  const card = h('div', { class: 'cosmosdoc-card' }, cardIcon, cardName, cardWhy)
+  const lines = {
+    ...fetchLines('cosmosdoc-st'),
+    notpdf: worded('p', 'cosmos.doc.not_pdf', { class: 'cosmosdoc-st' }),
+    truncated: worded('p', 'cosmos.doc.truncated', { class: 'cosmosdoc-trunc' }),
+    pagesMore: worded('p', 'cosmos.doc.pages_more', { class: 'cosmosdoc-pagesmore' }),
+  }
+  const systemKey = worded('button', 'cosmos.doc.open_with_system', {
+    class: 'cfmbtn cosmosdoc-open',
+    'data-mode': 'system',
+  })
+  const previewKey = worded('button', 'cosmos.doc.open_preview', {
+    class: 'cfmbtn cosmosdoc-open',
+    'data-mode': 'quicklook',
+  })
+  const states = h('div', { class: 'cosmosdoc-states', role: 'status' }, ...Object.values(lines), systemKey, previewKey)
+  const head = h('div', { class: 'cosmosdoc-head' }, name, closeKey('cosmosdoc-x', onClose))
+  const root = h('div', { id: 'cosmospop-doc', class: 'cosmospop-node cosmosdoc' }, head, text, pages, card, states)
+  return { root, open }
+
+  /** The file shows until `signal` ends it. Nothing of it stays then: hidden, it would keep its memory. */
+  async function open(item: FileItem, signal: AbortSignal): Promise<void> {
+    const { kind, url } = item
+    const wayOut = url !== '' && systemKey
+    name.textContent = cardName.textContent = item.name
+    cardIcon.textContent = fileTypeIcon(item.name, item.mime)
+    systemKey.onclick = () => openWithSystem(item)
+    previewKey.onclick = () => void quickLook()
+    signal.addEventListener('abort', () => {
+      for (const part of [name, cardName, text, pages]) part.replaceChildren()
+      systemKey.onclick = previewKey.onclick = null
+      showOnly(root)
+      note('idle')
+    })
+
+    try {
+      if (kind === 'text' || kind === 'pdf') await fetchAndFill()
+      else {
+        end('card', {}, card, cardWhy, wayOut)
+        if (inNativeShell()) await quickLook()
+      }
+    } catch (error) {
+      fail(error)
+    }
+
+    function end(outcome: Outcome, more: object, ...parts: (HTMLElement | false)[]): void {
+      if (signal.aborted) return
+      showOnly(root, ...parts)
+      note(outcome, { kind, ...more })
+    }
+
+    /** Pages that were drawn before stay. */
+    function fail(error: unknown): void {
+      if (!signal.aborted) console.warn('[doc]', error)
+      end('blocked', { reason: 'decode' }, pages.querySelector('canvas') !== null && pages, lines.err, wayOut)
+    }
+
+    async function fetchAndFill(): Promise<void> {
+      showOnly(root, lines.loading)
+      const blob = await fetchMediaDoc(url)
+      if (typeof blob === 'string') return end('blocked', { reason: blob }, lines[blob], blob === 'err' && wayOut)
+      const beginning = await blob.slice(0, kind === 'text' ? TEXT_MAX_BYTES : PDF_MAGIC.length).text()
+      if (signal.aborted) return
+
+      if (kind === 'text') {
+        text.textContent = beginning
+        end('text', { chars: beginning.length }, text, blob.size > TEXT_MAX_BYTES && lines.truncated)
+        text.scrollTo(0, 0)
+      } else if (beginning !== PDF_MAGIC) end('card', { why: 'not-pdf-bytes' }, card, lines.notpdf, wayOut)
+      else if (pdfInlineMode() === 'frame') end('frame', {}, root.insertBefore(pdfFrame(blob, signal), states))
+      else {
+        showOnly(root, pages, lines.loading)
+        const cut = (await drawPages(pages, blob, signal, fail)) > PAGES_MAX
+        end('pages', {}, pages, cut && lines.pagesMore, cut && wayOut)
+      }
+    }
+
+    async function quickLook(): Promise<void> {
+      const shell = await import('@/net/native-media')
+      if (!(await shell.quickLookAvailable()) || signal.aborted) return
+      showOnly(root, card, lines.loading)
+      try {
+        await shell.previewWithQuickLook(item, () => !signal.aborted)
+        end('quicklook', {}, card, previewKey)
+      } catch (error) {
+        const why = messageOf(error)
+        if (why === 'auth') end('blocked', { reason: why }, card, lines.auth)
+        else end('card', { why }, card, cardWhy, !QL_FALLBACK_TO_SYSTEM.includes(why) && lines.err, wayOut)
+      }
+    }
+  }
+}
+
+function pdfInlineMode(): 'frame' | 'no' {
+  return navigator.pdfViewerEnabled === true && !inNativeShell() ? 'frame' : 'no'
+}
+
+/**
+ * The engine's viewer does not draw in a sandbox. In its place, only bytes that begin as a PDF come here, and they are
+ * declared one whatever the service said, so that they can never be read as a page of the app's origin.
+ */
+function pdfFrame(bytes: Blob, signal: AbortSignal): HTMLElement {
+  const src = URL.createObjectURL(new Blob([bytes], { type: 'application/pdf' }))
+  const frame = h('iframe', { id: 'cosmosdoc-frame', class: 'cosmosdoc-frame', referrerpolicy: 'no-referrer', src })
+  frame.title = t('cosmos.doc.frame_title')
+  signal.addEventListener('abort', () => {
+    frame.remove()
+    URL.revokeObjectURL(src)
+  })
+  return frame
+}
+
+/** For the developer's console. */
+function note(mode: Outcome, more: object = { kind: '' }): void {
+  Object.assign(window, { __uvraCosmosDocDebug: { mode, pdfMode: pdfInlineMode(), shell: inNativeShell(), ...more } })
+}

@@ -1,0 +1,21 @@
+/** Attachments before they are sent: a tray for each thread, and the two ways out of it, typed and spoken. */
+
+import './staged.css'
+
+export type { UploadBatchResult, UploadedFile, UploadOptions } from '@/net/upload'
+export { rankWhy, tooBigForUpload, UPLOAD_MAX_MB } from '@/util/upload-rules'
+export { type AttachBubbleView, drawAttachBubble } from './staged/bubble'
+export { commitVoiceFiles, flushStaged, initStaged, takeStagedForVoice, uploadForRide } from './staged/send'
+export {
+  clearStaged,
+  hasStaged,
+  MAX_N,
+  markStagedRiding,
+  markTrayStayedOnce,
+  releaseStagedItems,
+  renderStaged,
+  restoreStaged,
+  type StagedItem,
+  stageFile,
+  type TrayTake,
+} from './staged/tray'

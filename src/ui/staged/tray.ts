@@ -1,0 +1,193 @@
+/** What was picked for each thread, and the strip above the composer that shows the open thread's share of it. */
+
+import { t } from '@/i18n'
+import { uplinkBrain } from '@/net/active-brain'
+import { abortUploads } from '@/net/upload'
+import { uKey } from '@/util/brain-id'
+import { mediaKindOf, tooBigForUpload } from '@/util/upload-rules'
+import { onWipe } from '@/util/wipe'
+import type { ThreadId } from '@/wire/types'
+import { h } from '../dom'
+import { fileLabel } from '../incoming-file'
+import { toast } from '../notify'
+import { previewUrl, showPreview } from './preview'
+
+export interface StagedItem {
+  file: File
+  /** Its preview, revoked when the item leaves the trays for good. */
+  url: string
+  /** A spoken message has already told that it is too big. */
+  bigSaid?: boolean
+  /** The user was told that it stayed behind. */
+  stayHinted?: boolean
+}
+
+export interface TrayTake {
+  items: StagedItem[]
+  /** How many files over the limit this message must report. They stay in the tray. */
+  big: number
+  identity: number
+}
+
+export interface TrayDeps {
+  attachPrev: HTMLElement
+  ta: HTMLTextAreaElement
+  compose: HTMLElement
+  /** The open thread's tray has changed. */
+  onTrayChange(): void
+}
+
+export const MAX_N = 6
+
+/** Advances at every change of person, and voids whatever was taken before. */
+export let identityGeneration = 0
+/** The items of the typed send that is running. They stay in their tray until it has gone out. */
+export let sending: readonly StagedItem[] | undefined
+
+const trays = new Map<ThreadId, StagedItem[]>()
+/** A redraw must not decode six photos again. */
+const cells = new WeakMap<StagedItem, HTMLElement>()
+let riding = false
+let deps: TrayDeps | undefined
+let home: HTMLElement | null = null
+
+onWipe('attachments', clearStaged)
+
+export function initTray(given: TrayDeps): void {
+  deps = given
+  home = given.attachPrev.parentElement
+  renderStaged()
+}
+
+export function trayOf(thread: ThreadId = uplinkBrain()): readonly StagedItem[] {
+  return trays.get(uKey(thread)) ?? []
+}
+
+export function hasStaged(): boolean {
+  return trayOf().length > 0
+}
+
+export function stageFile(file: File): void {
+  const refusal = refusalOf(file, trayOf())
+  toast(refusal || t('attach.staged'))
+  if (refusal) return
+  setTray(uplinkBrain(), [...trayOf(), { file, url: previewUrl(file) }])
+  deps?.ta.focus()
+}
+
+/** Takes these items out of the thread's tray. Their previews are the caller's from now on. */
+export function removeStaged(items: readonly StagedItem[], thread: ThreadId): void {
+  const left = trayOf(thread).filter((item) => !items.includes(item))
+  setTray(thread, left)
+}
+
+/** Puts items back at the front of their tray, which may push others out. Gives how many of them are in. */
+export function restoreStaged(items: readonly StagedItem[], thread: ThreadId, identity: number): number {
+  if (identity !== identityGeneration) {
+    releaseStagedItems(items)
+    return 0
+  }
+  const target = thread || uplinkBrain()
+  const tray: StagedItem[] = []
+  for (const item of new Set([...items, ...trayOf(target)])) {
+    if (refusalOf(item.file, tray)) releaseStagedItems([item])
+    else tray.push(item)
+  }
+  setTray(target, tray)
+  return items.filter((item) => tray.includes(item)).length
+}
+
+export function releaseStagedItems(items: readonly StagedItem[]): void {
+  for (const { url } of items) URL.revokeObjectURL(url)
+}
+
+/** True when the tray holds something about which the user has not been told yet. */
+export function markTrayStayedOnce(): boolean {
+  const untold = trayOf().filter(({ stayHinted }) => !stayHinted)
+  for (const item of untold) item.stayHinted = true
+  return untold.length > 0
+}
+
+/** Rings what a held push-to-talk message would take along. */
+export function markStagedRiding(on: boolean): void {
+  riding = on && trayOf().some(({ file }) => !tooBigForUpload(file))
+  deps?.attachPrev.classList.toggle('riding', riding)
+}
+
+export function setSending(items: readonly StagedItem[] | undefined): void {
+  sending = items
+  renderStaged()
+}
+
+/** Nothing that one person picked is shown to, or sent for, the next. */
+export function clearStaged(): void {
+  identityGeneration++
+  abortUploads()
+  releaseStagedItems([...trays.values()].flat())
+  trays.clear()
+  setSending(undefined)
+}
+
+export function renderStaged(): void {
+  if (!deps) return
+  const { attachPrev, compose } = deps
+  const tray = trayOf()
+  place(attachPrev)
+  const count = h('span', { class: 'attachcount', dir: 'ltr' }, `${tray.length}/${MAX_N}`)
+  attachPrev.replaceChildren(...(tray.length > 0 ? [...tray.map(cellOf), count] : []))
+  attachPrev.hidden = tray.length === 0
+  compose.classList.toggle('hasstaged', tray.length > 0)
+  markStagedRiding(riding)
+  deps.onTrayChange()
+}
+
+function setTray(thread: ThreadId, items: StagedItem[]): void {
+  trays.set(uKey(thread), items)
+  renderStaged()
+}
+
+/** Why the file has no place in this tray; "" when it has. */
+function refusalOf(file: File, tray: readonly StagedItem[]): string {
+  const isVideo = ({ type }: File) => mediaKindOf(type) === 'video'
+  if (tray.length >= MAX_N) return t('attach.limit', { n: MAX_N })
+  return isVideo(file) && tray.some((item) => isVideo(item.file)) ? t('attach.video_limit') : ''
+}
+
+/** The shell's own bar replaces the footer, and the strip then floats above that. */
+function place(strip: HTMLElement): void {
+  const floats = document.documentElement.dataset.nativeShell === '1'
+  strip.classList.toggle('attachprev-native', floats)
+  if (floats && strip.parentElement !== document.body) document.body.append(strip)
+  if (!floats && strip.parentElement !== home) home?.prepend(strip)
+}
+
+function cellOf(item: StagedItem): HTMLElement {
+  const cell = cells.get(item) ?? buildCell(item)
+  cells.set(item, cell)
+  cell.toggleAttribute('inert', sending?.includes(item) ?? false)
+  return cell
+}
+
+function buildCell(item: StagedItem): HTMLElement {
+  const { file, url } = item
+  const name = file.name || t('attach.default')
+  const label = h('span', { class: 'pname' }, ...fileLabel(name, file.type))
+  const isImage = mediaKindOf(file.type) === 'image'
+  const face = isImage ? h('img', { alt: name, decoding: 'async', onerror: () => face.replaceWith(label) }) : label
+  if (face instanceof HTMLImageElement) showPreview(face, file, url)
+
+  function unstage({ detail: byPointer }: MouseEvent): void {
+    releaseStagedItems([item])
+    removeStaged([item], uplinkBrain())
+    if (!byPointer) deps?.ta.focus()
+  }
+
+  const words = { title: t('attach.remove'), 'data-i18n-title': 'attach.remove' }
+  const spoken = { 'aria-label': t('attach.remove'), 'data-i18n-aria': 'attach.remove' }
+  return h(
+    'div',
+    { class: tooBigForUpload(file) ? 'attachcell big' : 'attachcell', role: 'group', 'aria-label': name },
+    face,
+    h('button', { type: 'button', class: 'rm', ...words, ...spoken, onclick: unstage }, '×'),
+  )
+}

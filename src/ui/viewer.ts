@@ -1,0 +1,73 @@
+/** One picture over the whole app: to zoom, to drag, and to swipe to the log's other pictures. */
+
+import './viewer.css'
+import { t } from '@/i18n'
+import { isSvgSrc } from '@/util/misc'
+import { inNativeShell } from '@/util/native-shell'
+import { onWipe } from '@/util/wipe'
+import { holdDialog } from './dialog'
+import { h } from './dom'
+import { icon } from './icon'
+import { withRoom } from './lazy'
+import { createGallery, type Slide } from './viewer/gallery'
+import { watchGestures } from './viewer/gestures'
+
+let close: (() => void) | undefined
+
+onWipe('viewers', closeViewer)
+
+/** A picture of the log opens with all the others behind it; a bare address opens alone. */
+export function openViewer(picture: HTMLImageElement | { url: string; name: string }): void {
+  closeViewer()
+  const img = h('img', { id: 'viewerImg', draggable: 'false' })
+  const closeKey = h('button', { id: 'viewerClose', class: 'x iconbtn', 'aria-label': t('common.close') }, icon('x'))
+  const layer = h('div', { id: 'viewer', class: 'on on-dark', role: 'dialog', 'aria-modal': 'true' }, closeKey, img)
+  layer.ariaLabel = t('hist.q_image')
+  document.body.append(layer)
+
+  const ended = new AbortController()
+  const { signal } = ended
+  const { slides, at } = slidesAround(picture)
+  const gallery = createGallery(layer, img, slides, at)
+  const gestures = watchGestures(layer, img, gallery)
+  const letGo = holdDialog(layer, closeViewer)
+
+  closeKey.addEventListener('click', closeViewer)
+  layer.addEventListener('click', ({ target }) => target === layer && !gestures.justEnded() && closeViewer())
+  layer.addEventListener('keydown', ({ key }) => {
+    const step = Number(key === 'ArrowRight') - Number(key === 'ArrowLeft')
+    if (step) gestures.reset()
+    if (step) gallery.turn(step)
+  })
+  // A device that was turned starts again at 1×.
+  window.addEventListener('resize', gestures.reset, { signal })
+  if (inNativeShell()) withRoom(import('./viewer-save'), (room) => room.initViewerSave(layer, img))
+
+  close = () => {
+    ended.abort()
+    gallery.settle()
+    layer.remove()
+    letGo()
+  }
+}
+
+export function closeViewer(): void {
+  close?.()
+  close = undefined
+}
+
+/** In the order of the screen, and as they stand now: what arrives later joins at the next opening. */
+function slidesAround(picture: Parameters<typeof openViewer>[0]): { slides: Slide[]; at: number } {
+  if (!(picture instanceof HTMLImageElement)) {
+    return { slides: [{ src: () => picture.url, svg: isSvgSrc(picture.url), alt: picture.name }], at: 0 }
+  }
+  const thumbnails = [...(picture.closest('#log')?.querySelectorAll<HTMLImageElement>('img.media') ?? [picture])]
+  const slides = thumbnails.map((thumbnail) => ({
+    // Inside a shell that is the local address of bytes fetched with credentials, and empty until they are here.
+    src: () => thumbnail.currentSrc || thumbnail.src,
+    svg: thumbnail.classList.contains('isvg'),
+    alt: thumbnail.alt,
+    thumbnail,
+  }))
+  return { slides, at: thumbnails.indexOf(picture) }
+}
