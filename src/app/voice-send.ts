@@ -1,6 +1,6 @@
 /**
- * Finds out what became of an input when the line changed under it: the first full history of
- * each connection is the judge. So far only typed lines come this way.
+ * Finds out what became of a typed line when the connection changed under it: the first full history of each
+ * connection is the judge. Voice messages have theirs in `voice-uplink`, which comes after the first screen.
  */
 
 import { bumpConnEpoch, connReadyAt } from '@/net/conn-epoch'

@@ -20,3 +20,8 @@ export const voiceSettings = lateBlock(() => import('./wiring/voice-settings'))
 export const attach = lateBlock(() => import('./wiring/attach'))
 
 export const viewers = lateBlock(() => import('./wiring/viewers'))
+
+export const uplink = lateBlock(() => import('./wiring/uplink'), {
+  frames: [FRAME.STT, FRAME.NOINPUT],
+  needs: [playback, attach],
+})

@@ -21,10 +21,11 @@ import {
 import { setError } from '@/ui/notify'
 import { syncSendMode } from '@/ui/reply-stop'
 import { endThinking } from '@/ui/thinkline'
+import type { HistEntry } from '@/util/hist-entry'
 import { messageOf, recordsIn } from '@/util/read'
 import { clearTable } from '@/util/table'
 import type { Down } from '@/wire/types'
-import { playback } from './blocks'
+import { playback, uplink } from './blocks'
 import { onMsg } from './dispatch'
 import { clearReauthIdentityBoundary } from './identity'
 import { inTurn } from './in-turn'
@@ -58,11 +59,13 @@ export function ensureSession(): void {
 }
 
 /** The first full history of a connection tells what became of the lines sent on earlier ones. */
-export function afterHistoryFrame(frame: Down<'history'>): void {
+export function afterHistoryFrame(frame: Down<'history'>, before: ReadonlySet<HistEntry>): void {
   endAnsweredTurns(frame)
-  if (frame.reconcile || !takeSnapshot()) return
   try {
+    uplink.now?.settleOldLineVoices(before)
+    if (frame.reconcile || !takeSnapshot()) return
     judgeTextsAfterSnapshot(recordsIn(frame.entries))
+    uplink.now?.judgeOldLineVoices()
   } catch (error) {
     reportClientError('after_history_frame', { message: messageOf(error) })
   }

@@ -12,6 +12,7 @@ import { asText } from '@/util/read'
 import { readFrame } from '@/util/read-frame'
 import { FRAME } from '@/wire/frames'
 import type { Down, DownFrame, HandledName } from '@/wire/types'
+import { uplink } from './blocks'
 import { frames as rootFrames } from './frames'
 import { addHandlers, FRAME_HANDLERS, inTurn } from './in-turn'
 import { awaitsBlock } from './late'
@@ -27,6 +28,7 @@ export function onMsg({ data }: { data: unknown }, parsed?: DownFrame | null): v
   if (!frame) return
   // Any frame that names a sent line ends the wait for it, whether or not it has a handler.
   noteVoiceAckFrame(frame)
+  uplink.now?.noteVoiceAckFrame(frame)
   makeAddressesAbsolute(frame)
   // The heartbeat waits for nobody.
   if (frame.type === FRAME.PONG) handle(frame)

@@ -15,6 +15,7 @@ import { permResultText, takePermChange } from '@/util/perm-pending'
 import { asList, asText } from '@/util/read'
 import { FRAME } from '@/wire/frames'
 import type { Down, FrameHandlers } from '@/wire/types'
+import { uplink } from './blocks'
 import { applyServerResetEpoch, runDash } from './dashboard'
 import { updateBrainModel } from './header'
 import { permPending, usageByBrain } from './state'
@@ -35,10 +36,15 @@ export const frames: FrameHandlers = {
   [FRAME.CLEAR_BRAIN]: onClearBrain,
   [FRAME.USAGE]: onUsage,
   [FRAME.CATCHUP]: () => toast(t('catchup.done'), CATCHUP_MS),
-  // An error does not end a running turn; only the reply's end does.
-  [FRAME.ERROR]: ({ where, msg }) => setError(t('err.generic', { where: where ?? '', msg: msg ?? '' })),
+  [FRAME.ERROR]: onError,
   [FRAME.SET_COMPUTER_AGENT_RESULT]: onAgentChangeResult,
   [FRAME.AGENT_REJECTED]: onAgentRejected,
+}
+
+/** An error does not end a running turn; only the reply's end does. */
+function onError(frame: Down<'error'>): void {
+  uplink.now?.failPendingVoiceByErrorFrame(frame)
+  setError(t('err.generic', { where: frame.where ?? '', msg: frame.msg ?? '' }))
 }
 
 function onAgentDone(frame: Down<'agent_done'>): void {

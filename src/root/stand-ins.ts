@@ -21,6 +21,7 @@ export const NVC = {
   acceptsCredential: (_token: string) => false,
   updateCredential: () => {},
   bootstrap: async () => false,
+  reclaimIfIdle: async () => false,
   stopForIdentitySwitch: async () => true,
   speaking: () => false,
   stopSpeaking: () => {},

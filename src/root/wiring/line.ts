@@ -10,8 +10,11 @@ import { initOutbox, outboxRelease } from '@/net/outbox'
 import { assistantDepthKnown, NVC, releaseMic } from '../stand-ins'
 import { root } from '../state'
 
+/** Nothing that the user said or wrote leaves the device without login and consent. */
+export const mayLeave = () => loginStands() && hasAiConsent()
+
 export function wireLine(): void {
-  initOutbox({ mayLeave: () => loginStands() && hasAiConsent(), onGivenUp: markOrphanedLines })
+  initOutbox({ mayLeave, onGivenUp: markOrphanedLines })
   onAccountChange(outboxRelease)
 
   initOnboard({

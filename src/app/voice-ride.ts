@@ -1,0 +1,128 @@
+/**
+ * Files that wait in the tray go along with what the user says, as one turn. They leave the tray at once and are
+ * uploaded while the voice message waits; what does not make it comes back, and the words still go.
+ */
+
+import { t } from '@/i18n'
+import { scrollBottom } from '@/ui/bubble'
+import { hideToast, setError, toast } from '@/ui/notify'
+import {
+  commitVoiceFiles,
+  drawAttachBubble,
+  markTrayStayedOnce,
+  releaseStagedItems,
+  restoreStaged,
+  takeStagedForVoice,
+  uploadForRide,
+} from '@/ui/staged'
+import { reportFailure } from '@/util/attempt'
+import { rankWhy } from '@/util/upload-rules'
+import { after } from '@/util/wait'
+import type { ThreadId, Up, UploadFailure } from '@/wire/types'
+
+export type RideFields = Pick<Up<'audio_start'>, 'files' | 'filesFailed' | 'filesFailedWhy'>
+
+export interface VoiceRide {
+  /** The uploads are over. Null when the ride was given up meanwhile, or went stale. Never fails. */
+  ready: Promise<RideFields | null>
+  /** What the message tells the cloud, from then on. */
+  fields?: RideFields
+  /** The person changed during the upload: nothing of the message may be sent. */
+  stale: boolean
+  /** Its files are entries of the thread. */
+  committed: boolean
+  /** Whether the message went out. One that did not keeps its files for the retry. */
+  settle(ok: boolean): void
+  /** Gives the ride up: its files return to the tray, unless they have gone out. */
+  restoreAll(): void
+}
+
+const RIDE_CAP_MS = 120_000
+const UPLOADING_TOAST_MS = 30_000
+const NOTICE_MS = 9000
+
+/** Null when the tray has nothing for this thread. Call it before the voice bubble is drawn, which stands below. */
+export function beginVoiceRide(brain: ThreadId): VoiceRide | null {
+  const take = takeStagedForVoice(brain)
+  if (!take) return null
+  const { items, big, identity } = take
+  const files = items.map(({ file }) => file)
+  const view = files.length > 0 ? drawAttachBubble(files, '') : undefined
+  let aboard = items
+  let uploaded: Awaited<ReturnType<typeof uploadForRide>>['uploaded'] = []
+  let dead = false
+
+  async function uploadAll(): Promise<RideFields | null> {
+    const pool = new Set<XMLHttpRequest>()
+    let expired = false
+    const stopClock = after(RIDE_CAP_MS, () => {
+      expired = true
+      for (const request of pool) request.abort()
+    })
+    const onItem = (at: number, n: number) =>
+      dead || toast(t('attach.ride_uploading', { i: at + 1, n }), UPLOADING_TOAST_MS)
+    const options = { pool, onItem, expired: () => expired }
+    const result = await uploadForRide({ items, big, identity }, files, (part) => view?.setPct(part), options).finally(
+      stopClock,
+    )
+    if (dead) return null
+    if (result.stale) {
+      dead = ride.stale = true
+      view?.remove()
+      return null
+    }
+
+    const { failedIdx } = result
+    const lost = items.filter((_, at) => failedIdx.includes(at))
+    aboard = items.filter((item) => !lost.includes(item))
+    uploaded = result.uploaded
+    if (lost.length > 0) restoreStaged(lost, brain, identity)
+    view?.prog.remove()
+    if (aboard.length > 0) view?.dropPreviews(failedIdx)
+    else view?.remove()
+    return conclude(lost.length + big, rankWhy([result.why, big > 0 ? 'too_big' : '']) || 'fail')
+  }
+
+  function onBug(error: unknown): RideFields {
+    reportFailure('voice-ride', error)
+    uploaded = []
+    restoreAll()
+    return conclude(items.length + big, 'fail')
+  }
+
+  function conclude(n: number, why: UploadFailure): RideFields {
+    hideToast()
+    const notice = uploaded.length > 0 ? 'attach.ride_partial' : 'attach.ride_all_fail'
+    if (n > 0) setError(t(notice, { n, why: t(`attach.why.${why}`) }), NOTICE_MS)
+    ride.fields = {
+      ...(uploaded.length > 0 && { files: uploaded.map(({ path, name, mime }) => ({ path, name, mime })) }),
+      ...(n > 0 && { filesFailed: n, filesFailedWhy: why }),
+    }
+    return ride.fields
+  }
+
+  function settle(ok: boolean): void {
+    if (dead) return
+    view?.b.classList.toggle('ridefail', !ok)
+    if (!ok || ride.committed) return
+    ride.committed = true
+    commitVoiceFiles(uploaded, brain)
+    releaseStagedItems(aboard)
+  }
+
+  function restoreAll(): void {
+    if (dead || ride.committed) return
+    dead = true
+    view?.remove()
+    restoreStaged(aboard, brain, identity)
+  }
+
+  if (view) scrollBottom()
+  const ride: VoiceRide = { ready: uploadAll().catch(onBug), stale: false, committed: false, settle, restoreAll }
+  return ride
+}
+
+/** For a shell that sends the words by itself and cannot take files along. Each file is mentioned once. */
+export function trayStayedHint(): void {
+  if (markTrayStayedOnce()) setError(t('attach.voice_left_tray'), NOTICE_MS)
+}

@@ -1,0 +1,144 @@
+/** The user's voice messages that are no entries yet. Each stands in its thread's log, through every redraw. */
+
+import { uplinkBrain } from '@/net/active-brain'
+import { newClientMessageId } from '@/net/message-id'
+import { stamp } from '@/ui/bubble'
+import { quoteBlock, takeQuote } from '@/ui/hist-tools'
+import { leave, reside } from '@/ui/log-patch'
+import { hasStaged } from '@/ui/staged'
+import type { VoiceBubble } from '@/ui/voice-bubble'
+import { VOICE_RATE_HZ, voiceSecsLikeServer } from '@/util/pcm'
+import { onWipe } from '@/util/wipe'
+import { FRAME } from '@/wire/frames'
+import type { QuoteRef, ThreadId, Up } from '@/wire/types'
+import { addVoiceBubble } from '../playback'
+import { beginVoiceRide, type VoiceRide } from '../voice-ride'
+import type { SendResult } from './line'
+
+/** All of this is fixed when the words are spoken, and holds for every retry. */
+interface Facts {
+  cmid: string
+  brain: ThreadId
+  sentAt: number
+  quote?: QuoteRef
+  ride?: VoiceRide | null
+}
+
+export interface VoiceMessage extends Facts {
+  face: VoiceBubble
+  time: HTMLElement
+  /** Kept for a retry. */
+  audio?: Float32Array
+  durSec?: number
+  /** It has not had its first turn on the line. */
+  queued: boolean
+  attempts: number
+  /** The latest attempt that went out whole, for as long as nobody has answered it. */
+  sent?: { at: number; epoch: number; result: SendResult }
+  /** Shows the red mark, with the tap that sends it again. */
+  turnRed(): void
+}
+
+/** Recordings kept for a retry, at 64 kB a second. One that is still queued is never given up. */
+const VOICE_RETRY_BUF_MAX = 4
+
+export const messages = new Map<string, VoiceMessage>()
+/** Those that wait for their transcript, in the order in which the cloud got them. */
+export const pendingUserVoice = new Set<VoiceMessage>()
+
+onWipe('voice uplink', () => messages.forEach(removeVoice))
+
+/** What belongs to words that are spoken now: the open thread, and the files in its tray or else the quote. */
+export function factsOfNow(): Facts {
+  const brain = uplinkBrain()
+  const ride = hasStaged() ? beginVoiceRide(brain) : null
+  return { cmid: newClientMessageId(), brain, sentAt: Date.now(), ride, quote: ride ? undefined : takeQuote() }
+}
+
+export function drawVoice(facts: Facts, retry: (message: VoiceMessage) => unknown): VoiceMessage {
+  const face = addVoiceBubble('me', false, facts.brain)
+  const message: VoiceMessage = {
+    ...facts,
+    face,
+    time: stamp('me', facts.sentAt),
+    queued: true,
+    attempts: 0,
+    turnRed() {
+      message.ride?.settle(false)
+      face.setSendState('failed', () => retry(message))
+    },
+  }
+  if (facts.quote) face.bubble.prepend(quoteBlock(facts.quote))
+  messages.set(facts.cmid, message)
+  standAt(message, facts.sentAt)
+  return message
+}
+
+/** For its bubble to play, and for a retry. */
+export function keepSound(message: VoiceMessage, audio: Float32Array): void {
+  message.audio = audio
+  message.durSec = voiceSecsLikeServer(audio.length)
+  message.face.setBuffer(playable(audio))
+
+  const kept = [...messages.values()].filter(({ audio }) => audio)
+  const excess = Math.max(0, kept.length - VOICE_RETRY_BUF_MAX)
+  for (const old of kept.filter(({ queued }) => !queued).slice(0, excess)) {
+    old.ride?.restoreAll()
+    old.audio = old.ride = undefined
+  }
+}
+
+export function startFrameOf({ cmid, brain, quote, ride }: VoiceMessage, clientCreatedAt: number): Up<'audio_start'> {
+  return {
+    type: FRAME.AUDIO_START,
+    clientMessageId: cmid,
+    brain,
+    kind: 'audio',
+    clientCreatedAt,
+    quote,
+    ...ride?.fields,
+  }
+}
+
+/** The files that went with it become entries now; the words stay below them. */
+export function commitRide(message: VoiceMessage): void {
+  const firstTime = message.ride?.committed === false
+  message.ride?.settle(true)
+  if (firstTime) standAt(message, Date.now())
+}
+
+/** False once it was claimed, dropped, or wiped with its person. */
+export function isOurs(message: VoiceMessage): boolean {
+  return messages.get(message.cmid) === message
+}
+
+/** The cloud has it. The bubble stays for whoever makes an entry of it. */
+export function settleVoiceSend(message: VoiceMessage): void {
+  commitRide(message)
+  message.face.setSendState('ok')
+  forget(message)
+}
+
+/** Without a word. Files that have not gone with it return to the tray. */
+export function removeVoice(message: VoiceMessage): void {
+  forget(message)
+  leave(message.face.bubble)
+  message.ride?.restoreAll()
+}
+
+function forget(message: VoiceMessage): void {
+  messages.delete(message.cmid)
+  pendingUserVoice.delete(message)
+  leave(message.time)
+}
+
+function standAt({ face, time, brain }: VoiceMessage, sentAt: number): void {
+  for (const el of [face.bubble, time]) reside(el, { sentAt }, brain)
+}
+
+/** Needs no audio context: a message that is restored at the page's start must not make one. */
+function playable(audio: Float32Array): AudioBuffer {
+  const buffer = new AudioBuffer({ length: Math.max(1, audio.length), sampleRate: VOICE_RATE_HZ })
+  buffer.getChannelData(0).set(audio)
+  return buffer
+}

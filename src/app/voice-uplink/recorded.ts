@@ -1,0 +1,156 @@
+/** A voice message in one piece. It enters the outbox before it leaves, and so outlives a lost line and a reload. */
+
+import { activeBrain } from '@/net/active-brain'
+import {
+  type OutboxEntry,
+  outboxAdd,
+  outboxEntry,
+  outboxHas,
+  outboxHasWaiting,
+  outboxHold,
+  outboxRegister,
+  outboxSent,
+  outboxUnsent,
+} from '@/net/outbox'
+import { getBufferedAmount, getReadyState, getTransportOwner, sendBinary, wsSend } from '@/net/ws'
+import { isStaleCallSegment } from '@/util/call-hangup'
+import { f32to16, pcm16ToF32 } from '@/util/pcm'
+import { FRAME } from '@/wire/frames'
+import { blockIfNoConsent, blockIfNotLoggedIn } from '../account'
+import { nativeCallRunning, voiceStartGeneration } from '../call-state'
+import { blockIfSessionResetPending } from '../text-send'
+import { deps, healTransportForVoice, type SendResult, sayHangUpFirst, voiceChain, voiceChainBusy } from './line'
+import {
+  drawVoice,
+  factsOfNow,
+  isOurs,
+  keepSound,
+  messages,
+  pendingUserVoice,
+  removeVoice,
+  startFrameOf,
+  type VoiceMessage,
+} from './messages'
+import { clearVoiceAck, failVoiceSend, settleVoiceByHist, watchVoice } from './watch'
+
+/**
+ * Gives the message's id once it is out, else the empty text; its bubble tells the rest.
+ * Words that were spoken in a call name its generation, and are not sent after it has ended.
+ */
+export async function pushVoiceInput(audio: Float32Array, callGeneration?: number): Promise<string> {
+  if (blockIfSessionResetPending(activeBrain)) return ''
+  if (getTransportOwner() !== 'web' && nativeCallRunning) {
+    sayHangUpFirst()
+    return ''
+  }
+  const message = drawVoice(factsOfNow(), retryVoiceSend)
+  keepSound(message, audio)
+  const sent = await voiceChain(() => sendFirstTime(message, audio, callGeneration))
+  message.queued = false
+  return sent ? message.cmid : ''
+}
+
+/** The tap on the red mark. */
+export function retryVoiceSend(message: VoiceMessage): Promise<unknown> | undefined {
+  if (blockIfNotLoggedIn() || blockIfNoConsent()) return void failVoiceSend(message)
+  message.face.setSendState('sending')
+  return voiceChain(async () => {
+    const line = isOurs(message) && (await healTransportForVoice())
+    if (!isOurs(message)) return
+    if (line === 'in_call') sayHangUpFirst()
+    if (line === 'in_call' || !deps.mayLeave()) failVoiceSend(message)
+    else deliverVoiceInput(message)
+  })
+}
+
+export function registerVoiceOutbox(): void {
+  outboxRegister('voice', {
+    send({ cmid }) {
+      const message = messages.get(cmid)
+      // The chain calls the outbox again when it is free.
+      return message !== undefined && !voiceChainBusy() && getTransportOwner() === 'web' && deliverVoiceInput(message)
+    },
+    stuck({ cmid }) {
+      const message = messages.get(cmid)
+      if (message && !pendingUserVoice.has(message)) failVoiceSend(message)
+    },
+    delivered({ cmid }, via) {
+      const message = messages.get(cmid)
+      if (message && (via === 'hist' || via === 'landed')) settleVoiceByHist(message)
+    },
+    restore: restoreParkedVoice,
+  })
+}
+
+async function sendFirstTime(message: VoiceMessage, audio: Float32Array, callGeneration?: number): Promise<boolean> {
+  const { cmid, brain, quote, sentAt, ride, face } = message
+  await ride?.ready
+  const line = isOurs(message) && !ride?.stale && (await healTransportForVoice())
+  if (!line || !isOurs(message) || (line !== 'in_call' && isStaleCallSegment(callGeneration, voiceStartGeneration))) {
+    removeVoice(message)
+    return false
+  }
+  if (line === 'in_call') {
+    sayHangUpFirst()
+    failVoiceSend(message)
+    return false
+  }
+
+  const mustWait = outboxHasWaiting() || !deps.mayLeave()
+  outboxAdd({ cmid, kind: 'voice', brain, quote, ts: sentAt, pcm: new Int16Array(f32to16(audio)), h: face })
+  if (mustWait) parkVoice(message)
+  return !mustWait && deliverVoiceInput(message)
+}
+
+/** One attempt, in one step. */
+function deliverVoiceInput(message: VoiceMessage): boolean {
+  const { cmid, audio } = message
+  const bytes = audio ? f32to16(audio) : outboxEntry(cmid)?.pcm?.slice().buffer
+  message.attempts++
+  if (!bytes) {
+    failVoiceSend(message, 'voice_send_no_buffer')
+    return false
+  }
+
+  const result = sendVoiceInput(message, bytes)
+  if (result.r3) {
+    outboxSent(cmid)
+    watchVoice(message, result)
+    return true
+  }
+  pendingUserVoice.delete(message)
+  if (outboxHas(cmid) && getReadyState() !== WebSocket.OPEN) parkVoice(message)
+  else {
+    // The bubble offers the retry, so nothing is resent behind the user's back.
+    outboxHold(cmid)
+    failVoiceSend(message, 'voice_send_fail', result)
+  }
+  return false
+}
+
+/** An end without its sound would be taken for speech, so each part goes only after the one before it. */
+function sendVoiceInput(message: VoiceMessage, bytes: ArrayBuffer): SendResult {
+  const bufBefore = getBufferedAmount()
+  const r1 = wsSend(startFrameOf(message, Date.now()))
+  const r2 = r1 && sendBinary(bytes)
+  const r3 = r2 && wsSend({ type: FRAME.AUDIO_END, clientMessageId: message.cmid })
+  return { r1, r2, r3, bufBefore, bufAfter: getBufferedAmount(), bytes: bytes.byteLength }
+}
+
+function parkVoice(message: VoiceMessage): void {
+  clearVoiceAck(message)
+  message.ride?.settle(false)
+  message.face.setSendState('waiting')
+  outboxUnsent(message.cmid)
+}
+
+function restoreParkedVoice({ cmid, brain, ts, quote, tries, stuck, state }: OutboxEntry, pcm: Int16Array): object {
+  const message = drawVoice({ cmid, brain, sentAt: ts, quote: quote ?? undefined }, retryVoiceSend)
+  keepSound(message, pcm16ToF32(pcm))
+  message.queued = false
+  message.attempts = tries
+  // One that is held does not leave by itself, and must not promise to.
+  if (stuck || state === 'held') failVoiceSend(message)
+  else message.face.setSendState('waiting')
+  return message.face
+}

@@ -1,0 +1,73 @@
+/** A voice message of a call, which goes out while it is being spoken. When that fails, it turns red at once. */
+
+import { reportClientError } from '@/net/client-error'
+import { getTransportGeneration, sendBinary, wsSend } from '@/net/ws'
+import { isStaleCallSegment } from '@/util/call-hangup'
+import { type CallStream, createCallStream } from '@/util/call-stream'
+import { messageOf } from '@/util/read'
+import type { ClosedGroup } from '@/util/speech-onset'
+import { noteGroupBrain, sendGroupEnd } from '@/util/voice-group-end'
+import { FRAME } from '@/wire/frames'
+import { voiceStartGeneration } from '../call-state'
+import { blockIfSessionResetPending } from '../text-send'
+import { deps, healTransportForVoice, type SendResult, voiceChain } from './line'
+import { drawVoice, factsOfNow, isOurs, keepSound, pendingUserVoice, removeVoice, startFrameOf } from './messages'
+import { retryVoiceSend } from './recorded'
+import { failVoiceSend, watchVoice } from './watch'
+
+export interface ContinuousVoice extends Pick<CallStream, 'frame' | 'cancel'> {
+  /** `audio` is the segment as it is kept for playing and for a retry. True when the message went out whole. */
+  finish(audio: Float32Array): Promise<boolean>
+}
+
+export function beginContinuousVoice(callGeneration: number, utteranceGroupId: string): ContinuousVoice {
+  const message = drawVoice(factsOfNow(), retryVoiceSend)
+  const { cmid, brain, ride, sentAt } = message
+  const result: SendResult = { r1: false, r2: false, r3: false }
+  /** The connection that it began on. The cloud cannot join two halves from two. */
+  let connection: number | undefined
+
+  const isWanted = () => isOurs(message) && !ride?.stale && !isStaleCallSegment(callGeneration, voiceStartGeneration)
+  const stream = createCallStream({
+    queue: voiceChain,
+    async ready() {
+      await ride?.ready
+      if (!isWanted() || (await healTransportForVoice()) !== 'ok' || !deps.mayLeave()) return
+      connection = getTransportGeneration()
+    },
+    current: () => connection === getTransportGeneration() && isWanted() && !blockIfSessionResetPending(brain),
+    start() {
+      result.r1 = wsSend({ ...startFrameOf(message, sentAt), utteranceGroupId, utteranceGroupEnd: true })
+      if (result.r1) noteGroupBrain(utteranceGroupId, brain)
+      return result.r1
+    },
+    binary: (bytes) => (result.r2 = sendBinary(bytes)),
+    end: (silence) => (result.r3 = wsSend({ type: FRAME.AUDIO_END, clientMessageId: cmid, ...silence })),
+    now: () => performance.now(),
+    error: (error) => reportClientError('voice_stream_error', { message: messageOf(error), cmid }),
+  })
+  message.attempts = 1
+  pendingUserVoice.add(message)
+
+  return {
+    frame: stream.frame,
+    cancel() {
+      stream.cancel()
+      removeVoice(message)
+    },
+    async finish(audio) {
+      keepSound(message, audio)
+      const sent = await stream.finish()
+      message.queued = false
+      if (sent && isOurs(message)) watchVoice(message, result)
+      else if (isWanted()) failVoiceSend(message, 'voice_send_fail', result)
+      else if (isOurs(message)) removeVoice(message)
+      return sent
+    },
+  }
+}
+
+/** The group's end waits in the queue behind its segments. */
+export function closeContinuousGroup(closed: ClosedGroup | null | undefined): void {
+  if (closed) void voiceChain(() => sendGroupEnd(closed, wsSend))
+}

@@ -1,0 +1,24 @@
+/** What the user says, on its way to the cloud. */
+
+import { initVoiceUplink, onNoInput, onTranscript } from '@/app/voice-uplink'
+import { FRAME } from '@/wire/frames'
+import type { FrameHandlers } from '@/wire/types'
+import { NVC } from '../stand-ins'
+import { mayLeave } from './line'
+import { MF } from './transcript'
+
+export {
+  failPendingVoiceByErrorFrame,
+  judgeOldLineVoices,
+  noteVoiceAckFrame,
+  settleOldLineVoices,
+} from '@/app/voice-uplink'
+
+export const frames: FrameHandlers = {
+  [FRAME.STT]: (frame) => onTranscript(frame, MF),
+  [FRAME.NOINPUT]: onNoInput,
+}
+
+export function wire(): void {
+  initVoiceUplink({ mayLeave, NVC })
+}
