@@ -12,7 +12,7 @@ import { icons } from './tools/icons.ts'
 import { inlineStyles } from './tools/inline-styles.ts'
 import { languagePacks } from './tools/language-packs.ts'
 import { pageParts } from './tools/page-parts.ts'
-import { retryImports } from './tools/retry-imports.ts'
+import { rooms } from './tools/rooms.ts'
 import { vendorFiles } from './tools/vendor-files.ts'
 import { voiceDetector } from './tools/voice-detector.ts'
 
@@ -40,7 +40,7 @@ export default defineConfig({
     classicScripts(src, ['auth']),
     vendorFiles(),
     voiceDetector(),
-    retryImports(),
+    rooms(),
     backstage(),
     devCloud(),
   ],
@@ -53,6 +53,11 @@ export default defineConfig({
         outDir: join(out, 'dist'),
         target: OLDEST_ENGINES,
         modulePreload: { polyfill: false },
+        // A room fetches what it stands on by itself, in a way that can be tried again.
+        modulePreload: {
+          polyfill: false,
+          resolveDependencies: (_, files, { hostType }) => (hostType === 'html' ? files : []),
+        },
         rolldownOptions: {
           input: pages.map((page) => join(src, page)),
           checks: { bundlerTimings: false },

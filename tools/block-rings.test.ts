@@ -1,11 +1,9 @@
-import { readdirSync, readFileSync } from 'node:fs'
-import { join, posix } from 'node:path'
+import { readdirSync } from 'node:fs'
 import { expect, test } from 'vitest'
+import { importsOf, SRC } from './imports'
 
-const SRC = join(import.meta.dirname, '../src')
 /** The root's files are one block, and nobody imports them. */
 const IN_A_BLOCK = /^(app|ui|net|util|viewcore|wire)\/.*(?<!\.test)\.ts$/
-const VALUE_IMPORT = /^(?:import|export) (?!type )(?:[^'=]*? from )?'([.@][^']*)'/gm
 
 type Graph = Map<string, Set<string>>
 
@@ -17,9 +15,7 @@ function importsBetweenBlocks(): Graph {
   const files = readdirSync(SRC, { recursive: true, encoding: 'utf8' }).map((file) => file.replaceAll('\\', '/'))
   for (const file of files.filter((name) => IN_A_BLOCK.test(name))) {
     const standsOn = graph.get(blockOf(file)) ?? new Set()
-    for (const [, source = ''] of readFileSync(join(SRC, file), 'utf8').matchAll(VALUE_IMPORT)) {
-      standsOn.add(blockOf(source.startsWith('@/') ? source.slice(2) : posix.join(file, '..', source)))
-    }
+    for (const path of importsOf(file)) standsOn.add(blockOf(path))
     standsOn.delete(blockOf(file))
     graph.set(blockOf(file), standsOn)
   }

@@ -1,18 +1,20 @@
 /**
  * Makes the language list and one pack per language from the source tables. Nothing is written to disk.
- * The built page carries the keys and the English texts itself: every start needs them, and so they cannot get lost.
+ * The built page carries the first screen's keys and English texts itself: every start needs them, and so they cannot
+ * get lost. All other texts are in a later pack, which comes with the first room; none is ever left out.
  */
 
-import { readdirSync, readFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { type Plugin, runnerImport } from 'vite'
+import { firstScreenFiles, SRC } from './imports.ts'
 
 type Catalogue = Record<string, Record<string, string>>
 
-const SRC_DIR = fileURLToPath(new URL('../src/', import.meta.url))
 const TABLES_DIR = fileURLToPath(new URL('../src/i18n/src/', import.meta.url))
 const PACK_ID = /\/i18n\/lang\/(\w+)$/
 const VIRTUAL = '\0i18n/lang/'
+const LATER = 'later_'
 const NAMES = { zh: '简体中文', en: 'English', ko: '한국어', ru: 'Русский', es: 'Español', ar: 'العربية' }
 const LANGS = Object.keys(NAMES).sort()
 const OTHER_LANGS = LANGS.filter((lang) => lang !== 'en')
@@ -26,18 +28,22 @@ const ANY_KEY = /\sdata-i18n[\w-]*="([^"]+)"/g
 const PACK_LIST = '<meta name="language-packs" content="">'
 const ENGLISH_SLOT = '<script type="application/json" id="english"></script>'
 
-const SOURCE_FILE = /(?<!\.test)\.(ts|html)$/
 /** A string that is a key, or the part of one that stands before the first `${`. */
 const KEY_OR_BEGINNING = /(?<=['"`])\w+\.[\w.-]*/g
+/** Nobody can tell which texts such a key names. */
+const KEY_WITHOUT_BEGINNING = /\b(?:t|lookUp)\(`\w*\$\{/
 
 export function languagePacks(): Plugin {
   let building = false
   let loading: Promise<Catalogue> | undefined
+  let splitting: Promise<{ first: Catalogue; later: Catalogue }> | undefined
   const catalogue = () => {
-    loading ??= runnerImport<{ default: Catalogue }>(`${TABLES_DIR}index.ts`).then(({ module }) =>
-      building ? textsInUse(module.default) : module.default,
-    )
+    loading ??= runnerImport<{ default: Catalogue }>(`${TABLES_DIR}index.ts`).then(({ module }) => module.default)
     return loading
+  }
+  const split = () => {
+    splitting ??= catalogue().then(splitAtFirstScreen)
+    return splitting
   }
 
   return {
@@ -52,9 +58,13 @@ export function languagePacks(): Plugin {
     async load(id) {
       if (!id.startsWith(VIRTUAL)) return
       const name = id.slice(VIRTUAL.length)
-      if (name !== 'langs') return `export default ${JSON.stringify(textsIn(await catalogue(), name))}`
       const inPage = building && this.environment.name === 'client'
-      return languageList(inPage ? `JSON.parse(document.getElementById('english').text)` : english(await catalogue()))
+      const { first, later } = inPage ? await split() : { first: await catalogue(), later: {} }
+      if (name.startsWith(LATER)) return `export default ${JSON.stringify(packOf(later, name.slice(LATER.length)))}`
+      if (name !== 'langs') return `export default ${JSON.stringify(textsIn(first, name))}`
+      return inPage
+        ? languageList(`JSON.parse(document.getElementById('english').text)`, LANGS)
+        : languageList(english(first), [])
     },
     hotUpdate({ file }) {
       if (!file.startsWith(TABLES_DIR)) return
@@ -69,22 +79,33 @@ export function languagePacks(): Plugin {
 
       const lang = PAGE_LANG.exec(html)?.[1] ?? 'en'
       const packs = Object.values(bundle)
-        .filter((file) => file.type === 'chunk' && file.facadeModuleId?.startsWith(VIRTUAL))
+        .filter((file) => file.type === 'chunk' && OTHER_LANGS.some((lang) => file.facadeModuleId === VIRTUAL + lang))
         .map(({ fileName }) => `/${fileName}`)
+      const inPage = building ? english((await split()).first) : ''
       return html
         .replace(EMPTY_KEYED_ELEMENT, (_, tag: string, key: string) => tag + texts[key]?.[lang])
         .replace(PACK_LIST, PACK_LIST.replace('""', `"${packs.join(' ')}"`))
-        .replace(ENGLISH_SLOT, (slot) => (building ? slot.split('><').join(`>${english(texts)}<`) : slot))
+        .replace(ENGLISH_SLOT, (slot) => slot.split('><').join(`>${inPage}<`))
     },
   }
 }
 
-/** Like code that nothing imports, a text that nothing names is left out of the build. */
-function textsInUse(catalogue: Catalogue): Catalogue {
-  const named = readdirSync(SRC_DIR, { recursive: true, encoding: 'utf8' })
-    .filter((file) => SOURCE_FILE.test(file) && !file.startsWith('i18n'))
-    .flatMap((file) => readFileSync(SRC_DIR + file, 'utf8').match(KEY_OR_BEGINNING) ?? [])
-  return Object.fromEntries(Object.entries(catalogue).filter(([key]) => named.some((name) => key.startsWith(name))))
+/** The texts that the first screen's source names, and the others. */
+function splitAtFirstScreen(catalogue: Catalogue) {
+  const named = firstScreenFiles().flatMap((file) => {
+    const source = readFileSync(SRC + file, 'utf8')
+    if (KEY_WITHOUT_BEGINNING.test(source)) throw new Error(`${file} builds a text's key without a literal beginning`)
+    return source.match(KEY_OR_BEGINNING) ?? []
+  })
+  const halves: Record<'first' | 'later', Catalogue> = { first: {}, later: {} }
+  for (const [key, texts] of Object.entries(catalogue)) {
+    halves[named.some((name) => key.startsWith(name)) ? 'first' : 'later'][key] = texts
+  }
+  return halves
+}
+
+function packOf(catalogue: Catalogue, lang: string) {
+  return Object.fromEntries(keysOf(catalogue).map((key) => [key, catalogue[key]?.[lang]]))
 }
 
 /** The keys would be a quarter of each pack. They come once, and a pack is the list of its texts in their order. */
@@ -101,13 +122,15 @@ function english(catalogue: Catalogue): string {
   return JSON.stringify([keysOf(catalogue), textsIn(catalogue, 'en')]).replaceAll('<', '\\u003c')
 }
 
-function languageList(keysAndEnglish: string): string {
+function languageList(keysAndEnglish: string, withLater: string[]): string {
+  const later = withLater.map((lang) => `${lang}: () => import('@/i18n/lang/${LATER}${lang}')`)
   const others = OTHER_LANGS.map((lang) => `${lang}: async () => packOf((await import('@/i18n/lang/${lang}')).default)`)
   return `
     export const LANGS = ${JSON.stringify(LANGS)}
     export const RTL_LANGS = ${JSON.stringify(RTL_LANGS)}
     export const LANG_NAMES = ${JSON.stringify(NAMES)}
     export const PACKS = { en: async () => packOf(ENGLISH), ${others.join(', ')} }
+    export const LATER_PACKS = { ${later.join(', ')} }
     const [KEYS, ENGLISH] = ${keysAndEnglish}
     function packOf(texts) {
       // Without a prototype it is a hash table from the start, which fills several times faster.

@@ -18,6 +18,7 @@ function start({ stored = '', device = 'en', held = [''] } = {}) {
   vi.doMock('@/i18n/lang/langs', () => ({
     LANGS,
     RTL_LANGS: [],
+    LATER_PACKS: {},
     LANG_NAMES: {},
     PACKS: Object.fromEntries(LANGS.map((lang) => [lang, request(lang)])),
   }))

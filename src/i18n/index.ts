@@ -1,9 +1,12 @@
 /**
  * Turns text keys into texts of the display language.
- * Loading this module picks the language and fetches its pack, so that `t` never has to wait.
+ * Loading this module picks the language and fetches its pack, so that `t` never has to wait. The texts that the first
+ * screen does not name come with the first room, which waits for them.
  */
 
-import { LANG_NAMES, LANGS, type Lang, PACKS, type Pack, RTL_LANGS as RTL_LIST } from '@/i18n/lang/langs'
+import { LANG_NAMES, LANGS, LATER_PACKS, type Lang, PACKS, type Pack, RTL_LANGS as RTL_LIST } from '@/i18n/lang/langs'
+import { mayFail, reportFailure } from '@/util/attempt'
+import { within } from '@/util/wait'
 import type tables from './src'
 
 export type { Lang }
@@ -24,17 +27,21 @@ const START_WAIT_MS = 4000
 const PLACEHOLDER = /\{(\w+)\}/g
 
 const packs: Partial<Record<Lang, Pack>> = {}
+const laterPacks: Partial<Record<Lang, Pack>> = {}
+let ownLater: Promise<void> | undefined
 let curLang: Lang = bootLang()
 let onLoaded: ((lang: Lang) => void) | undefined
 
-await Promise.race([
-  Promise.all([...new Set<Lang>([curLang, DEFAULT_LANG])].map(loadLang)),
-  new Promise<void>((go) => setTimeout(go, START_WAIT_MS)),
-])
+// In the built app every `import()` of a room asks for this.
+Object.assign(globalThis, { __laterTexts })
+
+await within(START_WAIT_MS, Promise.all([...new Set<Lang>([curLang, DEFAULT_LANG])].map(loadLang)), [])
 
 /** The text of `key` in the display language, else in English, else the key itself. Nothing is escaped. */
 export function t(key: MessageKey, vars?: Vars): string {
-  return lookUp(key, vars) ?? key
+  const text = lookUp(key, vars)
+  if (text === undefined) reportFailure('i18n', `The text ${key} is not here`)
+  return text ?? key
 }
 
 /** For keys built at run time from a code of the other end: nothing when the catalogue has no such text. */
@@ -52,6 +59,7 @@ export function getCurLang(): Lang {
 export function setCurLang(lang: Lang): void {
   curLang = lang
   void loadLang(lang)
+  if (ownLater !== undefined && !laterPacks[lang]) void mayFail('i18n', () => loadLater(lang))
 }
 
 /** Sets the one function that is told when a pack that the screen is waiting for has arrived. */
@@ -92,7 +100,7 @@ function offered(read: () => unknown): Lang | '' {
 }
 
 function textIn(lang: Lang, key: string): string | undefined {
-  const text = packs[lang]?.[key]
+  const text = packs[lang]?.[key] ?? laterPacks[lang]?.[key]
   return typeof text === 'string' ? text : undefined
 }
 
@@ -105,4 +113,21 @@ async function loadLang(lang: Lang): Promise<void> {
   } catch (error) {
     console.warn('[i18n]', lang, error)
   }
+}
+
+/** A room cannot do without English. The display language is waited for as at the start, and may follow. */
+function __laterTexts(): Promise<unknown> {
+  ownLater ??= within(
+    START_WAIT_MS,
+    mayFail('i18n', () => loadLater(curLang)),
+    undefined,
+  )
+  return Promise.all([loadLater(DEFAULT_LANG), ownLater])
+}
+
+async function loadLater(lang: Lang): Promise<void> {
+  const pack = await LATER_PACKS[lang]?.()
+  if (!pack || laterPacks[lang]) return
+  laterPacks[lang] = pack.default
+  if (lang === curLang && lang !== DEFAULT_LANG) onLoaded?.(lang)
 }

@@ -10,4 +10,6 @@ declare module '@/i18n/lang/langs' {
   /** Each language's name in its own script, in the order of the source tables. */
   export const LANG_NAMES: Readonly<Record<Lang, string>>
   export const PACKS: Readonly<Record<Lang, () => Promise<{ L: Pack }>>>
+  /** What the first screen does not name. Only the built app has these; elsewhere the first pack holds all. */
+  export const LATER_PACKS: Readonly<Partial<Record<Lang, () => Promise<{ default: Pack }>>>>
 }
