@@ -52,7 +52,6 @@ export default defineConfig({
       build: {
         outDir: join(out, 'dist'),
         target: OLDEST_ENGINES,
-        modulePreload: { polyfill: false },
         // A room fetches what it stands on by itself, in a way that can be tried again.
         modulePreload: {
           polyfill: false,

@@ -11,6 +11,7 @@ import { dashboard, dispatch, merge } from './figures/loops'
 import { fast, script, scriptRu, slow, slowRu } from './figures/start'
 import { heading, quantile, reportRow } from './report'
 import { CPU_SLOWDOWN, FLOOR_PAGE, openStage, type Side } from './stage'
+import { timeTextRules } from './text-rules'
 
 type Sample = Awaited<ReturnType<Figure['sample']>>
 
@@ -22,13 +23,15 @@ const FIGURES = new Map(
   }),
 )
 
+const TEXT_RULES = 'text-rules'
+
 /** Else every new window loads the pages of its address bar, beside the page that is being timed. */
 const NO_POPUPS = '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup,PaintHolding'
 
 /** A missed target is a result, not a failure. A measurement whose check fails ends the run. */
 export async function bench(appDir: string, names: string[]): Promise<void> {
-  if (names.some((name) => !FIGURES.has(name))) {
-    console.error(`Usage: npm run bench -- [${[...FIGURES.keys()].join('|')}]`)
+  if (names.some((name) => !FIGURES.has(name) && name !== TEXT_RULES)) {
+    console.error(`Usage: npm run bench -- [${[...FIGURES.keys(), TEXT_RULES].join('|')}]`)
     process.exit(2)
   }
   await copyFile(new URL(FLOOR_PAGE, import.meta.url), join(appDir, FLOOR_PAGE))
@@ -39,6 +42,7 @@ export async function bench(appDir: string, names: string[]): Promise<void> {
     for (const [name, figure] of FIGURES) {
       if (names.length === 0 || names.includes(name)) await measure(browser, appDir, name, figure)
     }
+    if (names.length === 0 || names.includes(TEXT_RULES)) timeTextRules(TEXT_RULES)
     console.log(`\nAt the end: ${await conditions(browser)}.`)
   } finally {
     await browser.close()

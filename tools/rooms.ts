@@ -17,11 +17,12 @@ const HELPER =
   `const __fetch = (file) => fetch(new URL(file, import.meta.url)).then((answer) => answer.ok ? answer.arrayBuffer() : Promise.reject(new Error(file + ' did not come')));
 const __import = (file, shared = []) => {
   const room = (globalThis.__rooms ??= {})[file] ??= { fails: 0 };
-  const load = () => import(room.fails ? file + '?try=' + room.fails : file).catch((error) => {
+  const address = room.fails ? file + '?try=' + room.fails : file;
+  const load = () => import(address).catch((error) => {
     room.fails++;
     throw error;
   });
-  return room.loading ??= (shared.length ? Promise.all([file, ...shared].map(__fetch)).then(load) : load()).catch((error) => {
+  return room.loading ??= (shared.length ? Promise.all([address, ...shared].map(__fetch)).then(load) : load()).catch((error) => {
     room.loading = undefined;
     throw error;
   });

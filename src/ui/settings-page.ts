@@ -6,6 +6,8 @@ import { h, setAttr, setText } from './dom'
 import { icon } from './icon'
 import { chevron, danger, group, info, label, opener, relabel } from './settings-page/rows'
 import { voiceGroup } from './settings-page/voice'
+import './lang-slot.css'
+import './account-rows.css'
 
 export interface SettingsDeps {
   /** Who is signed in, or nothing. Whether they are verified is null until the service has said. */

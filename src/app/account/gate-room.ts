@@ -9,6 +9,7 @@ import { authSetMode, doAuthSubmit, openEmptyForm } from './sign-in'
 import { ACCT, onAccountChange, pendingVerify } from './state'
 import { gateBack, noteGateView, renderAccountSwitch } from './switcher'
 import { doVerify, enterApp, leaveVerify } from './verify'
+import '@/ui/account-rows.css'
 
 export { authSetMode } from './sign-in'
 export { mountSwitcher } from './switcher'

@@ -4,6 +4,7 @@ import { applyI18nDom } from '@/i18n/dom'
 import { holdDialog } from '@/ui/dialog'
 import { h } from '@/ui/dom'
 import { icon } from '@/ui/icon'
+import './pairing-sheet.css'
 
 const STEPS = ['pair.step1', 'pair.step2', 'pair.step3']
 

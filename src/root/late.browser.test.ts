@@ -1,0 +1,58 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { runWipeStep } from '@/util/wipe'
+import type { HandledName } from '@/wire/types'
+import { onMsg } from './dispatch'
+import { addHandlers } from './in-turn'
+import { lateBlock } from './late'
+
+const heard: string[] = []
+const hear = ({ type }: { type: string }) => void heard.push(type)
+const receive = (...types: string[]) => types.map((type) => onMsg({ data: JSON.stringify({ type }) }))
+
+addHandlers({ catchup: hear, pong: hear })
+
+/** A block for one frame, whose code comes as `fetches` say, one for each try. */
+function blockFor(name: HandledName, ...fetches: (() => Promise<void>)[]) {
+  const code = { wire: () => void heard.push('wired'), frames: { [name]: hear } }
+  return lateBlock(async () => (await fetches.shift()?.()) ?? code, { frames: [name] })
+}
+
+const lost = () => Promise.reject(new Error('No line'))
+const slow = (ms: number) => () => new Promise<void>((arrive) => setTimeout(arrive, ms))
+
+beforeEach(() => {
+  heard.length = 0
+  vi.useFakeTimers()
+  vi.spyOn(console, 'warn').mockReturnValue()
+})
+afterEach(() => void vi.useRealTimers())
+
+test('frames keep their order across loads that fail; only the heartbeat passes', async () => {
+  blockFor('notify', lost, lost)
+  receive('catchup', 'notify', 'catchup', 'pong', 'notify')
+  expect(heard).toEqual(['catchup', 'pong'])
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(heard).toEqual(['catchup', 'pong', 'wired', 'notify', 'catchup', 'notify'])
+})
+
+test('code that stays away does not silence the rest, and its frames are still there when it comes', async () => {
+  blockFor('ask_drop', slow(60_000))
+  receive('ask_drop', 'catchup')
+  await vi.advanceTimersByTimeAsync(10_000)
+  receive('catchup')
+  expect(heard).toEqual(['catchup', 'catchup'])
+  await vi.advanceTimersByTimeAsync(50_000)
+  expect(heard).toEqual(['catchup', 'catchup', 'wired', 'ask_drop'])
+})
+
+test('what waited for one person never reaches the next', async () => {
+  blockFor('ask_sync', slow(100))
+  receive('ask_sync', 'catchup')
+  runWipeStep('transport')
+  await vi.advanceTimersByTimeAsync(100)
+  expect(heard).toEqual(['wired'])
+})
+
+test('a second handler for a frame is an error', () => {
+  expect(() => addHandlers({ catchup: hear })).toThrow('catchup')
+})
