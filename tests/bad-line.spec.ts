@@ -5,14 +5,16 @@ import { type Device, expect, test } from './support/journey'
 
 const ROOMS = ['settings-page', 'gate-room', 'deletion', 'sheet', 'row', 'search']
 
-/** As in a browser that remembers a failed import: an address that failed once fails for good. */
+/** As in a browser that remembers a failed import: a script that failed once fails for good. */
 async function loseScripts({ page }: Device, names: string[]) {
   const failed = new Set<string>()
+  const remembered = new Set<string>()
   let losing = true
   await page.route(new RegExp(`/assets/(${names.join('|')})-.*\\.js`), (route) => {
     const address = route.request().url()
     if (losing) failed.add(address)
-    return failed.has(address) ? route.abort() : route.continue()
+    if (losing && route.request().resourceType() === 'script') remembered.add(address)
+    return losing || remembered.has(address) ? route.abort() : route.continue()
   })
   return {
     allFailed: () => expect.poll(() => names.every((name) => [...failed].join().includes(`/${name}-`))).toBe(true),

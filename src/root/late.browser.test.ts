@@ -12,9 +12,9 @@ const receive = (...types: string[]) => types.map((type) => onMsg({ data: JSON.s
 addHandlers({ catchup: hear, pong: hear })
 
 /** A block for one frame, whose code comes as `fetches` say, one for each try. */
-function blockFor(name: HandledName, ...fetches: (() => Promise<void>)[]) {
+function blockFor(name: HandledName, ...fetches: (() => Promise<void>)[]): void {
   const code = { wire: () => void heard.push('wired'), frames: { [name]: hear } }
-  return lateBlock(async () => (await fetches.shift()?.()) ?? code, { frames: [name] })
+  void lateBlock(async () => (await fetches.shift()?.()) ?? code, { frames: [name] })
 }
 
 const lost = () => Promise.reject(new Error('No line'))
