@@ -51,7 +51,7 @@ export function rooms(): Plugin[] {
 
 /** One file for a room, so that it cannot come without its styles. A sheet that two modules name is added once. */
 function styleAsScript(_: string, path: string, at: number): string {
-  return `import __css${at} from '${path}?inline'; import { addStyles as __add${at} } from '@/ui/add-styles'; __add${at}(__css${at});`
+  return `import __css${at} from '${path}?inline'; import { addStyles as __add${at} } from '@/ui/lazy'; __add${at}(__css${at});`
 }
 
 function rewriteImports(bundle: Rolldown.OutputBundle): void {

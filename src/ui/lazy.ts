@@ -4,6 +4,8 @@ import { t } from '@/i18n'
 import { watchIdentity } from '@/util/identity'
 import { toast } from './notify'
 
+const addedStyles = new Set<string>()
+
 /**
  * Fetches a room and hands it to `use`, unless the person changed meanwhile. When it does not come, says so.
  * One that is already here is used within the tap itself, where alone a focus raises an iPhone's keyboard: put no timer
@@ -20,4 +22,11 @@ export function withRoom<Room>(loading: Promise<Room>, use: (room: Room) => void
       toast(t('auth.err.network'))
     },
   )
+}
+
+/** How a room's style sheet reaches the built page. The build writes the calls: see `tools/rooms.ts`. */
+export function addStyles(css: string): void {
+  if (addedStyles.has(css)) return
+  addedStyles.add(css)
+  document.head.appendChild(document.createElement('style')).textContent = css
 }
