@@ -1,6 +1,5 @@
 /** How the demo's agents answer: whatever they are asked, they look around, write it down, and report. */
 
-import { announceDashboard } from './dashboard'
 import { offerToDelete, startTeam } from './demo/jobs'
 import { quoted, read, run } from './demo/wording'
 import type { Turn } from './turns/turn'
@@ -10,7 +9,6 @@ const STEP_MS = 700
 const WRITING_MS = 600
 
 export async function agentAnswers(turn: Turn): Promise<void> {
-  if (turn.agent?.loginTrouble) await signInAgain(turn)
   const note = rewrite(turn, 'NOTES.md', (notes) => `${notes}- ${turn.text}\n`, '# Notes\n\n')
   for (const tool of [run('git status'), read('NOTES.md'), note]) {
     turn.use(tool)
@@ -35,14 +33,4 @@ async function oneMoreThing(turn: Turn): Promise<string> {
   if (turn.agent?.agentId !== 'juno') return ''
   startTeam(turn.account, turn.agent)
   return ' My team is at the monthly figures: see the background tasks.'
-}
-
-async function signInAgain(turn: Turn): Promise<void> {
-  turn.use(run('login'))
-  await turn.pause(STEP_MS)
-  delete turn.agent?.loginTrouble
-  announceDashboard(turn.account)
-  turn.say('My sign-in had expired, so I renewed it. My weekly quota is used up too, but in a demo nobody counts.', {
-    interim: 1,
-  })
 }

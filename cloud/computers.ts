@@ -3,14 +3,13 @@
 import { agentDone } from '@/wire/builders'
 import { FRAME } from '@/wire/frames'
 import type { AgentRow, ComputerRow } from '@/wire/types'
+import { readContext } from './context'
 import { announceDashboard } from './dashboard'
 import { announce, linesOf } from './socket/line'
 import { type Account, agentOfThread, threadOfAgent } from './store'
 import { type RunningTurn, stopThread } from './turns'
 
 const TASK_NAME_MAX = 60
-const TOKENS_PER_TURN = 1200
-const CONTEXT_TOKENS = 200_000
 
 export function beginWork({ account, thread }: RunningTurn, task: string): void {
   const agent = agentOfThread(account, thread)
@@ -30,20 +29,19 @@ export function endWork({ account, thread, inputs }: RunningTurn, how: 'done' | 
   const { agentId, agentKind, model } = agent
   const chat = inputs.length > 0
   const outcome = how === 'done' ? { ok: true } : { ok: false, cancelled: true }
-  const { ctx = 0, max = CONTEXT_TOKENS } = agent.usage ?? {}
-  const usage = { ctx: Math.min(ctx + TOKENS_PER_TURN, max), max }
+  const usage = readContext(agent)
 
   announce(account, agentDone({ agentId, ...outcome, at: account.clock.now(), ...(chat && { chat }) }))
   makeIdle(agent)
-  agent.usage = { ...agent.usage, ...usage }
   announceStatus(account, agent)
-  announce(account, { type: FRAME.USAGE, brain: thread, agentKind, model, ...usage })
+  if (usage) announce(account, { type: FRAME.USAGE, brain: thread, agentKind, model, ...usage })
   announceDashboard(account)
   if (!chat && linesOf(account).length === 0) account.missedWork = true
 }
 
 export function makeIdle(agent: AgentRow): void {
   Object.assign(agent, { busy: false, activity: undefined, task: undefined, startedAt: undefined })
+  delete agent.compacting
 }
 
 export function setOnline(account: Account, computer: ComputerRow, online: boolean): void {

@@ -14,18 +14,17 @@ const OFFERS: Partial<Dashboard> = {
   latestConnectorVersion: LATEST_CONNECTOR,
   mcpEndpoints: [],
   quotaAccount: null,
-  assistantEffort: { supported: ['low', 'high'], default: 'low', choice: 'auto', revision: 1, actual: 'low' },
   byoProviders: [
     {
       id: 'claude',
       label: 'Claude',
       keyPrefix: 'sk-ant-',
       models: [
-        { id: 'm1', label: 'Large' },
-        { id: 'm2', label: 'Small' },
+        { id: 'claude-opus-4-5', label: 'Opus 4.5' },
+        { id: 'claude-haiku-4-5', label: 'Haiku 4.5' },
       ],
     },
-    { id: 'other', label: 'Other', models: [{ id: 'o1', label: 'One' }] },
+    { id: 'deepseek', label: 'DeepSeek', models: [{ id: 'deepseek-chat', label: 'DeepSeek Chat' }] },
   ],
   byoKey: { set: false },
 }
@@ -49,6 +48,7 @@ export function dashboardOf(account: Account): Dashboard {
     ...(mutedThreads.size > 0 && { speakOff: [...mutedThreads] }),
     ...(account.statusVoiceOff && { statusVoiceOff: true }),
     voiceByBrain: { ...account.voices },
+    assistantEffort: account.assistantEffort,
     ...OFFERS,
     ...account.dashboardExtras,
   }

@@ -16,7 +16,7 @@ export const SIGN_IN_HINT = `Sign in as ${DEMO.email} with the password ${DEMO.p
 
 /** Agent and first words, oldest first. */
 const INTRODUCTIONS = [
-  ['otto', 'My sign-in has expired. Write me anything, and I will renew it.'],
+  ['otto', 'My sign-in has expired. The key above signs me in again.'],
   [
     'juno',
     'I keep the books on the Office computer, with a team that works in the background. Now and then the computer drops off the network; it always comes back.',

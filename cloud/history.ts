@@ -8,7 +8,7 @@ import { seenFrom } from './files'
 import { originOf } from './http/exchange'
 import type { Fields } from './service'
 import { announce, type Line, linesOf } from './socket/line'
-import { type Account, type Entry, entriesOf, epochOf, threadNamed } from './store'
+import { type Account, agentOfThread, type Entry, entriesOf, epochOf, threadNamed } from './store'
 import { stopThread } from './turns'
 import { forgetBackground } from './work/background'
 
@@ -62,6 +62,8 @@ function clearThread(account: Account, thread: ThreadId): number {
   forgetBackground(account, agentIdOf(thread))
   account.entries = account.entries.filter(({ brain }) => brain !== thread)
   account.resetEpochs[thread] = epochOf(account, thread) + 1
+  const agent = agentOfThread(account, thread)
+  if (agent) agent.usage = { mark: 'reset' }
   return epochOf(account, thread)
 }
 

@@ -3,7 +3,16 @@
 import { randomUUID } from 'node:crypto'
 import { asText } from '@/util/read'
 import { type Table, table } from '@/util/table'
-import type { AgentRow, ComputerRow, Dashboard, FeedItem, RemovedEntry, ThreadId, WireEntry } from '@/wire/types'
+import type {
+  AgentRow,
+  AssistantEffort,
+  ComputerRow,
+  Dashboard,
+  FeedItem,
+  RemovedEntry,
+  ThreadId,
+  WireEntry,
+} from '@/wire/types'
 import type { Clock } from './clock'
 import type { StoredFile } from './files'
 import type { Service } from './service'
@@ -62,6 +71,9 @@ interface Settings {
   /** The voice that speaks in a thread, where one was chosen. */
   voices: Table<string>
   statusVoiceOff: boolean
+  /** The depth that was chosen for an agent's thread. */
+  depths: Table<string>
+  assistantEffort: AssistantEffort
 }
 
 /** What a restart of the process would lose. */
@@ -120,6 +132,8 @@ export function createAccount(service: Service, known: Partial<Identity> = {}): 
     mutedThreads: new Set(),
     voices: table(),
     statusVoiceOff: false,
+    depths: table(),
+    assistantEffort: { supported: ['low', 'high'], default: 'low', choice: 'auto', revision: 1, actual: 'low' },
     instances: new Map(),
     desks: new Map(),
     heldGroups: new Map(),

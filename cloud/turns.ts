@@ -8,6 +8,8 @@ import type { DownFrame, QuoteRef, ThreadId, WorkStep } from '@/wire/types'
 import { agentAnswers, nobodyThere } from './agents'
 import { assistantAnswers } from './assistant'
 import { beginWork, endWork } from './computers'
+import { signedOut } from './connectors'
+import { COMPACT_COMMAND, compactConversation } from './context'
 import { announceEntries } from './history'
 import type { Fields } from './service'
 import { type Instance, type Line, tell } from './socket/line'
@@ -123,13 +125,16 @@ export function deskOf({ desks }: Account, thread: ThreadId): Desk {
 
 function answer(account: Account, input: Input): void {
   const { brain, text = '', edited } = input.entry
-  void runTurn(account, brain, [input], edited?.text ?? text, scriptFor(account, brain))
+  void runTurn(account, brain, [input], edited?.text ?? text, scriptFor(account, brain, text))
 }
 
-function scriptFor(account: Account, thread: ThreadId): Script {
+function scriptFor(account: Account, thread: ThreadId, text: string): Script {
   if (account.script) return account.script
   if (thread === ASSISTANT) return assistantAnswers
-  return agentOfThread(account, thread)?.online ? agentAnswers : nobodyThere
+  const agent = agentOfThread(account, thread)
+  if (!agent?.online) return nobodyThere
+  if (agent.loginTrouble) return signedOut
+  return text === COMPACT_COMMAND ? compactConversation : agentAnswers
 }
 
 async function runTurn(account: Account, thread: ThreadId, inputs: Input[], task: string, script: Script) {

@@ -72,12 +72,3 @@ test('a line written during "slow" waits its turn, and a second device reads the
   await expect.poll(phone.bubbles).toEqual(cloud.texts('assistant'))
   await expect.poll(desktop.bubbles).toEqual(cloud.texts('assistant'))
 })
-
-test('the stuck agent gets going again when it is written to', async ({ cloud, phone }) => {
-  await phone.open('agent:otto')
-  await phone.say('Are you there?')
-  await cloud.until('reply_start')
-  await cloud.skip(5000)
-  await phone.bubble('I renewed it').waitFor()
-  await phone.bubble(/Done.*Are you there\?/).waitFor()
-})

@@ -1,7 +1,9 @@
 /** Two computers and five agents, chosen so that each engine and each form of quota is met. */
 
 import type { AgentRow, ComputerRow } from '@/wire/types'
+import { readingOf } from '../context'
 import { LATEST_CONNECTOR } from '../dashboard'
+import { defaultModelOf } from '../engines'
 import { DEMO } from '../store'
 
 const HOUR_MS = 3_600_000
@@ -12,11 +14,7 @@ export function demoComputers(now: number): ComputerRow[] {
   const plan = { kind: 'sub', ageMs: 1000, account: { email: DEMO.email } }
 
   const atlas = claudeCode('Atlas', '1', '/code/site', {
-    usage: {
-      ctx: 88_900,
-      max: 200_000,
-      detail: { cats: [{ name: 'Messages', kind: 'used', tokens: 88_900 }], auto: 160_000 },
-    },
+    usage: readingOf(88_900),
     quota: {
       ...plan,
       plan: 'max',
@@ -28,6 +26,7 @@ export function demoComputers(now: number): ComputerRow[] {
   const nova = codex('Nova', '1', '/code/shop', {
     quota: {
       ...plan,
+      plan: 'plus',
       uni: {
         scope: 'agent',
         windows: [
@@ -41,9 +40,13 @@ export function demoComputers(now: number): ComputerRow[] {
   const juno = claudeCode('Juno', '1', '/code/books', {
     quota: {
       ...plan,
+      plan: 'pro',
+      fiveHour: { util: 8, resets: inHours(3) },
+      sevenDay: { util: 47, resets: inHours(72) },
       limits: [
         { kind: 'session', group: 'session', name: 'Session', pct: 8, resets: inHours(3) },
         { kind: 'weekly_all', group: 'weekly', name: 'Week', pct: 47, resets: inHours(72) },
+        { kind: 'weekly_model', group: 'weekly', name: 'Opus', pct: 78, resets: inHours(72) },
       ],
     },
   })
@@ -69,14 +72,15 @@ export function demoComputers(now: number): ComputerRow[] {
 }
 
 function claudeCode(name: string, instanceId: string, cwd: string, more?: Partial<AgentRow>): AgentRow {
-  return { ...agent(name, 'claude-code', 'm9'), instanceId, cwd, compactOk: 1, helperStopOk: 1, ctxOk: 1, ...more }
+  return { ...newAgent(name, 'claude-code'), instanceId, cwd, ...more }
 }
 
 function codex(name: string, instanceId: string, cwd: string, more?: Partial<AgentRow>): AgentRow {
-  return { ...agent(name, 'codex', 'c5'), instanceId, cwd, ...more }
+  return { ...newAgent(name, 'codex'), instanceId, cwd, ...more }
 }
 
-function agent(name: string, agentKind: string, model: string): Omit<AgentRow, 'cwd'> {
+export function newAgent(name: string, agentKind: string): Omit<AgentRow, 'cwd'> {
+  const model = defaultModelOf(agentKind)
   return {
     agentId: name.toLowerCase(),
     name,
@@ -89,6 +93,7 @@ function agent(name: string, agentKind: string, model: string): Omit<AgentRow, '
     model,
     selectedModel: '',
     diffOk: 1,
+    ...(agentKind === 'claude-code' && { compactOk: 1, helperStopOk: 1, ctxOk: 1 }),
     capabilities: {
       unavailable: [],
       effort: { supported: ['low', 'medium', 'high'], default: 'medium' },

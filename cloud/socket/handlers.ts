@@ -5,7 +5,9 @@ import { table } from '@/util/table'
 import { FRAME } from '@/wire/frames'
 import type { UpName } from '@/wire/types'
 import { takeFiles } from '../attachments'
+import { setComputerAgent, updateConnector } from '../connectors'
 import { dashboardOf } from '../dashboard'
+import { listModels, setMode, setModel } from '../engines'
 import { sendRecentHistory, startNewConversation } from '../history'
 import { changeQueue } from '../queue'
 import type { Fields } from '../service'
@@ -57,6 +59,11 @@ const HANDLERS = table<Handler>({
   [FRAME.SET_SPEAK]: settings.setSpeak,
   [FRAME.SET_VOICE]: settings.setVoice,
   [FRAME.SET_STATUS_VOICE]: settings.setStatusVoice,
+  [FRAME.SET_MODE]: setMode,
+  [FRAME.LIST_MODELS]: listModels,
+  [FRAME.SET_MODEL]: setModel,
+  [FRAME.SET_COMPUTER_AGENT]: setComputerAgent,
+  [FRAME.CONNECTOR_UPDATE]: updateConnector,
   [FRAME.SET_AGENT_NAME]: settings.setAgentName,
   [FRAME.SET_BRAIN]: settings.setBrain,
   [FRAME.SET_ASSISTANT_BRAIN]: settings.setAssistantBrain,

@@ -41,6 +41,8 @@ export interface Turn {
   speak(speech: Speech, more?: EntryDraft): Promise<void>
   /** One bubble with a picture, a video or any other file. */
   sendFile(file: FileDraft): void
+  /** An entry that is no reply: it comes with the history alone. */
+  note(entry: EntryDraft): void
   /** The lines that were handed in while the turn ran, once all of them are read and all is said. */
   linesMeanwhile(): Promise<string[]>
 }
@@ -162,6 +164,7 @@ export function createTurn(running: RunningTurn, text: string): Turn {
     doing: whileRunning(doing),
     use: whileRunning(use),
     say: whileRunning(say),
+    note: whileRunning((entry: EntryDraft) => running.replies.push(addEntry(account, brain, entry))),
     sendFile: whileRunning(sendFile),
   }
 }
