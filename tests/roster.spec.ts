@@ -205,7 +205,7 @@ test('the agents of a computer that went offline can still be read, and say why 
   expect(await phone.status()).toMatch(/This computer went offline/)
   setOnline(cloud.me, computer(cloud, 'studio'), true)
   await expect.poll(phone.status).toBe('')
-  expect(await phone.page.innerText('#chat-head-config')).toBe('Can go online · claude-opus-4-5')
+  await expect.poll(() => phone.page.textContent('#chat-head-summary')).toBe('Can go online · Opus 4.5 · medium')
 })
 
 test('a computer is called removed only when the cloud said so', async ({ phone, cloud }) => {

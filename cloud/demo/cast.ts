@@ -52,7 +52,7 @@ export function demoComputers(now: number): ComputerRow[] {
   })
   const otto = codex('Otto', '1', '/code/archive', {
     loginTrouble: { at: now, kind: 'expired' },
-    quota: { ...plan, sevenDay: { util: 100, resets: inHours(48) } },
+    quota: { ...plan, plan: 'plus', sevenDay: { util: 100, resets: inHours(48) } },
   })
 
   return [

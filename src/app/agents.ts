@@ -10,6 +10,7 @@ import { AGENT_NAME_MAX, sanAgentName } from '@/util/agent-label'
 import { agentThread } from '@/util/brain-id'
 import { type AgentStatus, reconcileSnapshotRow, sameStatus, saysSomething, statusFrom } from '@/util/busy-truth'
 import { clearTable, type Table, table } from '@/util/table'
+import { type TerminalRecord, terminalRecord } from '@/util/terminal-record'
 import { onWipe } from '@/util/wipe'
 import { FRAME } from '@/wire/frames'
 import type { AgentRow, Down, FrameHandlers } from '@/wire/types'
@@ -19,7 +20,7 @@ import { showThreadStatus } from './head-status'
 export interface AgentsDeps {
   agentStatusMap: Table<AgentStatus>
   agentNameOverrides: Table<string>
-  benchTerminal: Table<{ at: number }>
+  benchTerminal: Table<TerminalRecord>
   updateBrainName(): void
 }
 
@@ -54,9 +55,10 @@ export function agentLiveChanged(): void {
 }
 
 /** The end of a task ends a busy state, whatever the times say. */
-export function applyAgentDone({ agentId }: Down<'agent_done'>): void {
+export function applyAgentDone(done: Down<'agent_done'>): void {
+  const { agentId } = done
   if (!agentId) return
-  deps.benchTerminal[agentThread(agentId)] = { at: Date.now() }
+  deps.benchTerminal[agentThread(agentId)] = terminalRecord(done, Date.now())
   if (deps.agentStatusMap[agentId]?.busy) dropStatus(agentId)
 }
 

@@ -23,7 +23,8 @@ export interface BrainSettingsDeps {
   applyServerEffort(frame: Settings): void
   applyServerVoice(voice: string): void
   applySpeakSettings(frame: Settings, live: boolean): void
-  updateBrainModel(): void
+  /** The open thread's stored model was just written. */
+  onModelEcho(): void
   slashRefresh(): void
 }
 
@@ -52,19 +53,17 @@ export function replayBrainSettings(): void {
 
 function applyBrainSettings(frame: Settings): void {
   const thread = uKey(frame.brain || activeBrain)
-  // The receipt of a change of depth counts whichever thread is open.
-  if (frame.brain === 'assistant') deps.applyServerEffort(frame)
+  // A depth, or the receipt of one, counts whichever thread is open.
+  deps.applyServerEffort(frame)
   if (frame.brain) brainSettingsCache[thread] = frame
   if (thread !== uKey(activeBrain)) return
   showSettings(frame, true)
   if (!frame.brain || typeof frame.model !== 'string') return
   deps.modelSelByBrain[thread] = frame.model.slice(0, MODEL_ID_MAX_CHARS)
-  deps.updateBrainModel()
+  deps.onModelEcho()
 }
 
 function showSettings(frame: Settings, live: boolean): void {
-  const namesDepth = typeof frame.level === 'string' || typeof frame.ultra === 'boolean'
-  if (namesDepth && uKey(activeBrain) !== 'assistant') deps.applyServerEffort(frame)
   if (frame.voice) deps.applyServerVoice(frame.voice)
   deps.applySpeakSettings(frame, live)
 }

@@ -37,6 +37,8 @@ export interface TextSendDeps extends LineDeps, ClearDeps {
   flushStaged(caption: string): Promise<boolean>
 }
 
+const COMPACT_LINE = '/compact'
+
 let deps: TextSendDeps
 
 export const frames: FrameHandlers = {
@@ -66,6 +68,11 @@ export async function sendText(): Promise<void> {
   if (sendQueueEdit(text)) return
   if (deps.hasStaged()) void sendWithAttachments()
   else if (await sendTextLine(text, peekQuote() ?? undefined)) takeFromComposer(text)
+}
+
+/** What the compact keys do: an ordinary line, which the cloud queues behind running work like any other. */
+export function sendCompactLine(): void {
+  if (!isGated(sendCompactLine)) void sendTextLine(COMPACT_LINE).then((sent) => sent && takeFromComposer(COMPACT_LINE))
 }
 
 /** An old line once more, through the same gates but past the composer. True when it is on its way. */

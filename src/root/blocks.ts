@@ -25,3 +25,7 @@ export const uplink = lateBlock(() => import('./wiring/uplink'), {
   frames: [FRAME.STT, FRAME.NOINPUT],
   needs: [playback, attach],
 })
+
+export const steer = lateBlock(() => import('./wiring/steer'), {
+  frames: [FRAME.MODE, FRAME.MODELS, FRAME.SET_MODEL_RESULT, FRAME.CONNECTOR_UPDATE_STATUS],
+})

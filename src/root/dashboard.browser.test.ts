@@ -53,7 +53,7 @@ test("another thread's settings wait for it, and then confirm nothing and choose
     applySpeakSettings,
     applyServerEffort: nothing,
     applyServerVoice: nothing,
-    updateBrainModel: nothing,
+    onModelEcho: nothing,
     slashRefresh: nothing,
   })
   const frame = fromWire({ type: 'brain_settings', brain: 'agent:b', speak: false, model: 'old' })

@@ -2,7 +2,6 @@
 
 import { agentLiveChanged, reconcileAgentNameOverrides, reconcileDashRow } from '@/app/agents'
 import { noteSpeechPin, renderMasterBrain, sendUnsentLang } from '@/app/lang'
-import { updateRelayUi } from '@/app/onboard'
 import { activeBrain, clearBrainData, RESET_EPOCH_KEY, resetEpochByBrain, switchToBrain } from '@/app/thread'
 import { askNotifyOnce, resubscribePushOnce } from '@/app/web-push'
 import { getCurLang, setCurLang } from '@/i18n'
@@ -15,15 +14,14 @@ import { sameThread, uKey } from '@/util/brain-id'
 import { asNumber, asText } from '@/util/read'
 import { noteServerTs } from '@/util/server-clock'
 import type { AgentRow, Dashboard, ThreadId } from '@/wire/types'
-import { attach, voiceSettings } from './blocks'
+import { attach, steer, voiceSettings } from './blocks'
 import { fileAccountFigures, fileAgentRow } from './dashboard/caches'
 import { renderLocalAgent } from './dashboard/pairing'
-import { checkPendingLocalBrain, topBarBrainKey } from './delegation'
+import { checkPendingLocalBrain } from './delegation'
 import { updateBrainName } from './header'
 import { reopenLastThread } from './open-thread'
 import { fetchRoomsAhead } from './rooms'
-import { renderQuota } from './stand-ins'
-import { quotaByBrain, root, usageByBrain } from './state'
+import { root, usageByBrain } from './state'
 
 /** `rows` are the agents that this very dashboard lists. */
 type Step = (dash: Dashboard, rows: AgentRow[]) => void
@@ -51,13 +49,13 @@ const CONSUMERS: Record<string, Step[]> = {
 
   'caches by agent': [fillAgentCaches],
 
-  'thinking depth': [updateRelayUi],
+  'thinking depth': [(dash) => steer.now?.syncAssistantEffort(dash.assistantEffort)],
 
   'quota and open settings': [showAccountFigures],
 
   busy: [reconcileBusy, syncSendMode],
 
-  'own key, model switch and login strip': [],
+  'own key, model switch and login strip': [() => steer.now?.followDashboard()],
 }
 
 /** Each step is guarded by itself, so that one that stumbles does not freeze those behind it. */
@@ -76,6 +74,7 @@ export function applyServerResetEpoch(thread: ThreadId | undefined, epoch: numbe
   clearBrainData(key)
   resetEpochByBrain[key] = epoch
   delete usageByBrain[key]
+  steer.now?.noteRingUsage(key)
   local.setJson(RESET_EPOCH_KEY, resetEpochByBrain)
   return true
 }
@@ -83,6 +82,7 @@ export function applyServerResetEpoch(thread: ThreadId | undefined, epoch: numbe
 function takeSnapshot(dash: Dashboard): void {
   root.dash = dash
   root.dashReceived = true
+  root.dashAt = Date.now()
   noteServerTs(asNumber(dash.ts))
 }
 
@@ -110,8 +110,6 @@ function fillAgentCaches(_: Dashboard, rows: AgentRow[]): void {
 
 function showAccountFigures(dash: Dashboard): void {
   fileAccountFigures(dash)
-  const key = uKey(topBarBrainKey())
-  renderQuota(quotaByBrain[key] ?? null, key in quotaByBrain)
   if ('localAgent' in dash) renderLocalAgent(dash.localAgent)
   renderMasterBrain()
 }

@@ -15,7 +15,7 @@ import { permResultText, takePermChange } from '@/util/perm-pending'
 import { asList, asText } from '@/util/read'
 import { FRAME } from '@/wire/frames'
 import type { Down, FrameHandlers } from '@/wire/types'
-import { uplink } from './blocks'
+import { steer, uplink } from './blocks'
 import { applyServerResetEpoch, runDash } from './dashboard'
 import { updateBrainModel } from './header'
 import { permPending, usageByBrain } from './state'
@@ -44,7 +44,10 @@ export const frames: FrameHandlers = {
 /** An error does not end a running turn; only the reply's end does. */
 function onError(frame: Down<'error'>): void {
   uplink.now?.failPendingVoiceByErrorFrame(frame)
-  setError(t('err.generic', { where: frame.where ?? '', msg: frame.msg ?? '' }))
+  const { where = '', msg = '' } = frame
+  // A block that shows the error in its own place claims it.
+  if (where === FRAME.SET_COMPUTER_AGENT && steer.now?.onLoginCloudError(msg)) return
+  setError(t('err.generic', { where, msg }))
 }
 
 function onAgentDone(frame: Down<'agent_done'>): void {
@@ -75,14 +78,15 @@ function onClearBrain({ brain, resetEpoch }: Down<'clear_brain'>): void {
 function onUsage(frame: Down<'usage'>): void {
   const thread = frame.brain || activeBrain
   usageByBrain[uKey(thread)] = frame
+  steer.now?.noteRingUsage(uKey(thread))
   if (sameThread(thread, activeBrain)) updateBrainModel()
 }
 
 /** The lists themselves change only with the next dashboard. */
 function onAgentChangeResult(result: Down<'set_computer_agent_result'>): void {
   const { action, ok, error, note } = result
-  if (action === 'login') return
-  if (action === 'setperm') onPermResult(result)
+  if (action === 'login') steer.now?.onLoginResult(result)
+  else if (action === 'setperm') onPermResult(result)
   else if (ok === false) toast(`⚠️ ${error || t('queue.opFailed')}`, FAILURE_MS)
   else if (ok && note) toast(note, RESULT_MS)
 }

@@ -13,11 +13,18 @@ const ROW = { agentId: 'a', name: 'Ada', agentKind: 'codex', cwd: '/code/shop', 
 
 beforeEach(() => {
   const nothing = () => {}
-  const ids = ['brainname', 'avatar', 'brainmodel', 'chat-head-config']
+  const ids = ['brainname', 'avatar', 'brainmodel', 'chat-head-config', 'chat-head-summary']
   document.body.replaceChildren(...ids.map((id) => h('div', { id })))
   const titleEl = byId('brainname')
   initBrainName({ getDash: () => root.dash, getDashAgents: () => root.dashAgents, getAgentName })
-  initChatHeadEdit({ titleEl, nameRowEl: h('div'), getOpenAgent: () => undefined, onRename: nothing })
+  initChatHeadEdit({
+    titleEl,
+    nameRowEl: h('div'),
+    settingsKey: h('button'),
+    openSettings: nothing,
+    getOpenAgent: () => undefined,
+    onRename: nothing,
+  })
   initHeadStatus({
     condotEl: h('i'),
     statusEl: h('div'),

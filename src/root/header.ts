@@ -11,6 +11,7 @@ import { dotted } from '@/util/agent-label'
 import { agentRowOf, akindOf, threadTitle } from '@/util/brain-name'
 import { tierKey, tierOfEmpStrict } from '@/util/perm-tier'
 import { onWipe } from '@/util/wipe'
+import { steer } from './blocks'
 import { modelOf } from './roster'
 
 /** Every dashboard asks for it; each step touches the page only when it has something new to show. */
@@ -28,18 +29,16 @@ export function updateBrainName(): void {
 
 /** The badge beside the name, and for an agent the line that says how it is set. Neither guesses. */
 export function updateBrainModel(): void {
-  const model = modelOf(activeBrain)
+  const { model, depth } = steer.now?.settingsInWords() ?? { model: modelOf(activeBrain), depth: '' }
   const agent = agentRowOf(activeBrain)
   const tier = agent && tierOfEmpStrict(agent)
   const badge = byId('brainmodel')
-  showText(badge, model || (agent?.agentKind ? agentKindLabel(agent.agentKind) : ''))
+  const engine = model || (agent?.agentKind ? agentKindLabel(agent.agentKind) : '')
+  setText(badge, engine)
+  badge.toggleAttribute('hidden', !engine)
   badge.classList.toggle('bmodel-dim', !model)
-  showText(byId('chat-head-config'), tier ? dotted(t(tierKey(tier)), model) : '')
-}
-
-function showText(el: HTMLElement, text: string): void {
-  setText(el, text)
-  el.toggleAttribute('hidden', !text)
+  setText(byId('chat-head-summary'), agent ? dotted(tier ? t(tierKey(tier)) : '', engine, depth) : '')
+  byId('chat-head-config').toggleAttribute('hidden', !agent)
 }
 
 onWipe('header', updateBrainName)

@@ -55,11 +55,3 @@ export const liveSayReply = (_thread: string, _frame: { text?: string }) => {}
 
 /** An agent's background tasks that are queued or running. */
 export const helperLive = (_agentId: string) => ({ n: 0 })
-
-// Usage, models and agent management
-
-export const renderQuota = (_quota: unknown, _known: boolean) => {}
-
-export const applyServerEffort = (_frame: unknown) => {}
-
-export const assistantDepthKnown = () => false

@@ -8,6 +8,7 @@ import type { AgentStatus } from '@/util/busy-truth'
 import type { PermPending } from '@/util/perm-pending'
 import { personTable } from '@/util/person-table'
 import type { ReplyBooks } from '@/util/reply-books'
+import type { TerminalRecord } from '@/util/terminal-record'
 import { onWipe } from '@/util/wipe'
 import type { AgentRow, Dashboard, Down } from '@/wire/types'
 
@@ -40,8 +41,8 @@ export const slashByBrain = personTable<SlashCommands>()
 /** Agent id → what it is doing; an agent without an entry is idle. Goes with the connection. */
 export const agentStatusMap = personTable<AgentStatus>()
 
-/** Agent thread → when its last task ended, until the next one begins. Goes with the connection. */
-export const benchTerminal = personTable<{ at: number }>()
+/** Agent thread → how its last task ended, until the next one begins. Goes with the connection. */
+export const benchTerminal = personTable<TerminalRecord>()
 
 /** Agent id → the name that was sent for it and that no dashboard has shown yet. */
 export const agentNameOverrides = personTable<string>()
@@ -54,6 +55,8 @@ interface PersonState {
   /** The last dashboard, kept whole. */
   dash: Partial<Dashboard>
   dashReceived: boolean
+  /** When it came, on the device's clock; 0 before the first. */
+  dashAt: number
   /** The dashboard's agents of all computers. */
   dashAgents: AgentRow[]
   /** The computer on which a new agent is awaited, the agents that it had, and since when. */
@@ -71,5 +74,5 @@ export const root: PageState & PersonState = { active: false, ...newPersonState(
 onWipe('dashboard', () => Object.assign(root, newPersonState()))
 
 function newPersonState(): PersonState {
-  return { dash: {}, dashReceived: false, dashAgents: [], pendingLocalBrain: null }
+  return { dash: {}, dashReceived: false, dashAt: 0, dashAgents: [], pendingLocalBrain: null }
 }

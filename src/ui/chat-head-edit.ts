@@ -1,4 +1,4 @@
-/** In an agent's chat the title is the key that renames it. */
+/** The header's name row opens the thread's settings. In an agent's chat the title in it is the key that renames. */
 
 import { t } from '@/i18n'
 import { setAttr } from './dom'
@@ -7,6 +7,8 @@ import { beginInlineRename, type InlineEditor, type OnRename } from './inline-re
 export interface ChatHeadEditDeps {
   titleEl: HTMLElement
   nameRowEl: HTMLElement
+  settingsKey: HTMLElement
+  openSettings(): void
   /** The agent of the open thread, while the roster has it. */
   getOpenAgent(): { agentId: string; name: string } | undefined
   onRename: OnRename
@@ -17,10 +19,9 @@ let edit: { agentId: string; editor: InlineEditor } | undefined
 
 export function initChatHeadEdit(record: ChatHeadEditDeps): void {
   deps = record
-  deps.titleEl.onclick = openEditor
-  deps.titleEl.onkeydown = (event) => {
-    if (event.key === 'Enter' || event.key === ' ') openEditor(event)
-  }
+  onPress(deps.titleEl, openEditor)
+  onPress(deps.nameRowEl, openSettings)
+  deps.settingsKey.onclick = openSettings
   new MutationObserver(syncChatHeadEdit).observe(document.body, { attributeFilter: ['data-screen'] })
 }
 
@@ -28,9 +29,27 @@ export function initChatHeadEdit(record: ChatHeadEditDeps): void {
 export function syncChatHeadEdit(): void {
   const agent = deps.getOpenAgent()
   if (edit && !isOnScreen(edit.agentId)) edit.editor.cancel()
-  setAttr(deps.titleEl, 'role', agent ? 'button' : null)
-  setAttr(deps.titleEl, 'tabindex', agent ? '0' : null)
-  setAttr(deps.titleEl, 'aria-label', agent ? t('rename.entry_aria', { name: agent.name }) : null)
+  // Never a key within a key: beside an agent's title the keyboard has the settings key.
+  markAsKey(deps.titleEl, agent ? t('rename.entry_aria', { name: agent.name }) : null)
+  markAsKey(deps.nameRowEl, agent ? null : `${deps.titleEl.textContent} · ${t('agentset.open_aria')}`)
+}
+
+function markAsKey(el: HTMLElement, label: string | null): void {
+  setAttr(el, 'role', label && 'button')
+  setAttr(el, 'tabindex', label && '0')
+  setAttr(el, 'aria-label', label)
+}
+
+function onPress(el: HTMLElement, act: (event: Event) => void): void {
+  el.onclick = act
+  el.onkeydown = (event) => {
+    if (event.target === el && (event.key === 'Enter' || event.key === ' ')) act(event)
+  }
+}
+
+function openSettings(event: Event): void {
+  event.preventDefault()
+  if (!edit) deps.openSettings()
 }
 
 function openEditor(event: Event): void {

@@ -1,6 +1,6 @@
 /** Entries whose own views are still to come, shown in plain words so that nothing of a conversation is hidden. */
 
-import { type HistEntry, shownText, trimmedText } from '@/util/hist-entry'
+import { type HistEntry, trimmedText } from '@/util/hist-entry'
 import { recordsIn } from '@/util/read'
 import { h } from './dom'
 
@@ -8,10 +8,6 @@ import { h } from './dom'
 export function plainWork(entry: HistEntry): HTMLElement | undefined {
   if (trimmedText(entry)) return undefined
   return plainLines(recordsIn(entry.work?.steps).map((step) => step.x ?? `${step.t} ${step.a ?? ''}`))
-}
-
-export function compactDivider(entry: HistEntry): HTMLElement {
-  return h('div', { class: entry.kind === 'compact' ? 'cmp-mark' : 'cmp-mark fail' }, h('span', null, shownText(entry)))
 }
 
 function plainLines(lines: string[]): HTMLElement | undefined {

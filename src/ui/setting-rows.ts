@@ -11,14 +11,16 @@ interface Row {
   el: HTMLElement
   /** Gets the open thread's name. Runs with every dashboard, so it touches the page only on a change. */
   draw(name: string): void
+  /** The sheet has closed: what the row had unfolded goes away. */
+  fold?(): void
 }
 
 const rows: Partial<Record<Place, Row>> = {}
 let body: HTMLElement | undefined
 
 /** The rows outlive the sheet: they are off the page while it is closed, so hold your elements instead of their ids. */
-export function addSettingRow(place: Place, el: HTMLElement, draw: Row['draw']): void {
-  rows[place] = { el, draw }
+export function addSettingRow(place: Place, el: HTMLElement, draw: Row['draw'], fold?: Row['fold']): void {
+  rows[place] = { el, draw, fold }
   const next = PLACES.slice(PLACES.indexOf(place) + 1).find((later) => rows[later])
   settingRows().insertBefore(el, (next && rows[next]?.el) ?? null)
 }
@@ -26,6 +28,10 @@ export function addSettingRow(place: Place, el: HTMLElement, draw: Row['draw']):
 export function settingRows(): HTMLElement {
   body ??= h('div', { id: 'agentsetbody' })
   return body
+}
+
+export function foldSettingRows(): void {
+  for (const row of Object.values(rows)) row.fold?.()
 }
 
 export function drawSettingRows(name: string): void {

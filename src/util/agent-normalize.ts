@@ -74,7 +74,7 @@ export function findAgent(computers: RosterComputer[], agentId: string) {
 }
 
 export function engineRowOf(computer: RosterComputer, agent: RosterAgent): EngineRow {
-  const { computerId, name: computerName, connectorVersion } = computer
+  const { cloudId: computerId, name: computerName, connectorVersion } = computer
   const { agentKind, loginTrouble, account, quota } = agent
   const online = computer.online && agent.online
   return { computerId, computerName, connectorVersion, agentKind, online, loginTrouble, account, quota }

@@ -15,7 +15,8 @@ import {
   takeEffortReceipt,
 } from './effort/assistant'
 import { watchIdentity } from './identity'
-import { clearTable, table } from './table'
+import { personTable } from './person-table'
+import { onWipe } from './wipe'
 
 export { assistantEffortState, syncAssistantEffort } from './effort/assistant'
 
@@ -37,7 +38,7 @@ const DEEP_EFFORTS = ['ultra', 'max', 'xhigh']
 const ASSISTANT_SHOWN = ['low', 'high']
 
 /** Thread → the level that was last picked or reported for it. */
-const chosen = table<string>()
+const chosen = personTable<string>()
 let sending = false
 let deps: EffortDeps
 
@@ -114,11 +115,10 @@ export function applyServerEffort(frame: Down<'mode' | 'brain_settings'>): void 
   deps.renderMode()
 }
 
-export function resetEffortIdentity(): void {
-  clearTable(chosen)
+onWipe('quota, depth, own key and push', () => {
   sending = false
   resetAssistantEffort()
-}
+})
 
 async function setAgentEffort(level: string): Promise<void> {
   if (sending) return

@@ -1,10 +1,11 @@
 /** Draws one history entry at the end of the log: work, receipts, thinking, the message itself, its time. */
 
 import { appendAboveResidents, appendNote, isNoticeKind, setStamp, stamp, textBubble } from '@/ui/bubble'
+import { compactMarkEl } from '@/ui/compact-mark'
 import { quoteBlock, tagBubble } from '@/ui/hist-tools'
 import { mediaBubble } from '@/ui/incoming-file'
 import { paintQueueMark } from '@/ui/msg-fate'
-import { compactDivider, plainWork } from '@/ui/plain-entries'
+import { plainWork } from '@/ui/plain-entries'
 import { receiptsEl } from '@/ui/receipts'
 import { sendWaitEl } from '@/ui/send-wait'
 import { appendThinkFold } from '@/ui/think-fold'
@@ -39,7 +40,7 @@ export const views: EntryViews = {
   media: mediaBubble,
   work: plainWork,
   receipts: receiptsEl,
-  compact: compactDivider,
+  compact: compactMarkEl,
 }
 
 export const NEEDS_VIEW: Record<keyof EntryViews, (entry: HistEntry) => boolean> = {

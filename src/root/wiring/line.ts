@@ -7,7 +7,8 @@ import { applyBackendMode, initOnboard } from '@/app/onboard'
 import { markOrphanedLines } from '@/app/voice-send'
 import { onBackendChange } from '@/net/backend'
 import { initOutbox, outboxRelease } from '@/net/outbox'
-import { assistantDepthKnown, NVC, releaseMic } from '../stand-ins'
+import { steer } from '../blocks'
+import { NVC, releaseMic } from '../stand-ins'
 import { root } from '../state'
 
 /** Nothing that the user said or wrote leaves the device without login and consent. */
@@ -23,7 +24,7 @@ export function wireLine(): void {
     },
     NVC,
     stopVoice: releaseMic,
-    assistantDepthKnown,
+    assistantDepthKnown: () => steer.now?.assistantEffortState() !== undefined,
   })
   onBackendChange(applyBackendMode)
 

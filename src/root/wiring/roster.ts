@@ -11,11 +11,11 @@ import { byId } from '@/ui/dom'
 import type { OnRename } from '@/ui/inline-rename'
 import { closeMyComputers, initMyComputers, renderMyComputersEntry } from '@/ui/my-computers'
 import { agentRowOf } from '@/util/brain-name'
-import { attach, voiceSettings } from '../blocks'
+import { attach, steer, voiceSettings } from '../blocks'
 import { renderLocalAgent } from '../dashboard/pairing'
 import { updateBrainModel, updateBrainName } from '../header'
 import { getAgentName, getComputers } from '../roster'
-import { applyServerEffort, helperLive } from '../stand-ins'
+import { helperLive } from '../stand-ins'
 import { agentNameOverrides, agentStatusMap, benchTerminal, modelSelByBrain, root, slashByBrain } from '../state'
 
 export function wireRoster(): void {
@@ -29,13 +29,20 @@ export function wireRoster(): void {
   initBrainSettings({
     slashByBrain,
     modelSelByBrain,
-    applyServerEffort,
+    applyServerEffort: (frame) => steer.now?.applyServerEffort(frame),
     applyServerVoice: (voice) => voiceSettings.now?.applyServerVoice(voice),
     applySpeakSettings: (frame, live) => voiceSettings.now?.applySpeakSettings(frame, live),
-    updateBrainModel,
+    onModelEcho: () => (steer.now?.applyServerModelId ?? updateBrainModel)(),
     slashRefresh: () => attach.now?.slashRefresh(),
   })
-  initChatHeadEdit({ titleEl: byId('brainname'), nameRowEl: byId('brainnamebtn'), getOpenAgent, onRename })
+  initChatHeadEdit({
+    titleEl: byId('brainname'),
+    nameRowEl: byId('brainnamebtn'),
+    settingsKey: byId('chat-head-settings'),
+    getOpenAgent,
+    onRename,
+    openSettings: () => steer.use((block) => block.openSettings()),
+  })
   initMyComputers({
     listEl: byId('chatlist'),
     getComputers,

@@ -14,7 +14,7 @@ import { syncSendMode } from '@/ui/reply-stop'
 import { endThinking } from '@/ui/thinkline'
 import { agentIdOf } from '@/util/brain-id'
 import type { ThreadId } from '@/wire/types'
-import { attach, playback, voiceSettings } from '../blocks'
+import { attach, playback, steer, voiceSettings } from '../blocks'
 import { afterHistoryFrame } from '../connection'
 import { updateBrainName } from '../header'
 import { agentStatusMap, replyBooks } from '../state'
@@ -41,6 +41,7 @@ export function wireThreads(): void {
       replayBrainSettings,
       () => voiceSettings.now?.renderSpeakToggle(),
       () => attach.now?.followThread(),
+      () => steer.now?.followThread(),
     ],
     onThreadAsked: [updateBrainName, updateRelayUi, renderMyComputersEntry],
     forgetThread,

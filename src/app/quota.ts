@@ -1,0 +1,83 @@
+/** The usage bar: how much of its limits the engine behind a thread has used. Old figures are dimmed, not dropped. */
+
+import './quota.css'
+import { t } from '@/i18n'
+import { h, setAttr } from '@/ui/dom'
+import { type BarView, bareView, blankView, quotaView, type WindowView } from '@/ui/quota-windows'
+import { createRefill, type Refill } from '@/ui/refill'
+import type { Surface } from '@/util/agent-surfaces'
+import { isAgentThread } from '@/util/brain-id'
+import { fmtTime } from '@/util/format'
+import { asNumber } from '@/util/read'
+import { onWipe } from '@/util/wipe'
+import type { EngineQuota, ThreadId } from '@/wire/types'
+
+export interface QuotaDeps {
+  header: HTMLElement
+  /** Of the thread that the bar speaks for: null when it has none, nothing while that is not known. */
+  getQuota(): EngineQuota | null | undefined
+  /** When the last dashboard came; 0 before the first. */
+  getDashAt(): number
+  agentUnavailNow(surface: Surface): boolean
+  effectiveBrainKey(): ThreadId
+}
+
+const QUOTA_STALE_MS = 120_000
+const LOADING_MS = 8000
+const WINDOW_IDS = ['qseg5', 'qseg7']
+
+let deps: QuotaDeps
+let bar: HTMLElement
+let refill: Refill
+/** The thread whose record the bar has been waiting for, and since when. */
+let awaited = { thread: '', since: 0 }
+
+/** Gives the bar, at whose end the usage ring has its place. */
+export function initQuota(record: QuotaDeps): HTMLElement {
+  deps = record
+  const cells = h('span', { id: 'qcells' })
+  bar = h('div', { id: 'quotabar' }, cells)
+  refill = createRefill(cells)
+  deps.header.append(bar)
+  return bar
+}
+
+export function renderQuota(): void {
+  const view = currentView()
+  bar.toggleAttribute('hidden', !view)
+  if (!view) return
+  const readAt = deps.getDashAt()
+  const stale = readAt > 0 && Date.now() - readAt > QUOTA_STALE_MS
+  setAttr(bar, 'class', stale ? `${view.form} qstale` : view.form)
+  setAttr(bar, 'title', stale ? t('quota.stale', { t: fmtTime(readAt) }) : t('quota.bar_title'))
+  refill(view, () => [
+    h('span', { id: 'qkind' }, view.kind),
+    ...view.windows.map((window, at) => segment(window, view.form === 'legacy' ? WINDOW_IDS[at] : undefined)),
+  ])
+}
+
+onWipe('quota, depth, own key and push', () => {
+  awaited = { thread: '', since: 0 }
+})
+
+/** Nothing for an agent that has no source for its quota. */
+function currentView(): BarView | undefined {
+  const thread = deps.effectiveBrainKey()
+  if (deps.agentUnavailNow('quota')) return thread === 'assistant' ? bareView(t('quota.loading')) : undefined
+  if (thread !== awaited.thread) awaited = { thread, since: Date.now() }
+  const quota = deps.getQuota()
+  if (quota) return quotaView(quota)
+  if (!isAgentThread(thread)) return bareView()
+  const graceMs = asNumber(Reflect.get(window, '__quotaLoadingMs')) || LOADING_MS
+  return blankView(quota === undefined && Date.now() - awaited.since < graceMs)
+}
+
+function segment({ label, value, tone, tail }: WindowView, id: string | undefined): HTMLElement {
+  return h(
+    'span',
+    { id, class: 'qseg' },
+    h('span', { class: 'qlab' }, label),
+    h('b', { class: tone }, value),
+    tail && h('span', { class: 'qtail' }, tail),
+  )
+}

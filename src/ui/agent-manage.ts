@@ -1,0 +1,87 @@
+/** Changes to an agent on its computer. Each is said to be sent; that it is done, only the connector's result says. */
+
+import { t } from '@/i18n'
+import { activeBrain } from '@/net/active-brain'
+import { wsSendConfirmed } from '@/net/ws'
+import type { RosterAgent, RosterComputer } from '@/util/agent-normalize'
+import { agentThread } from '@/util/brain-id'
+import { agentRowOf } from '@/util/brain-name'
+import { notePermSent, type PermPending } from '@/util/perm-pending'
+import { TIER_LEVELS, type Tier, tierKey, tierOfEmp, tierOfEmpStrict } from '@/util/perm-tier'
+import { FRAME } from '@/wire/frames'
+import type { ThreadId, Up } from '@/wire/types'
+import { closeConfirm, setConfirmSheet } from './confirm'
+import { h, setAttr, setText } from './dom'
+import { toast } from './notify'
+import { addSettingRow } from './setting-rows'
+import { openSheet } from './sheet'
+
+export interface AgentManageDeps {
+  permPending: PermPending
+  agentCtxOfBrain(thread: ThreadId): { computer: RosterComputer; agent: RosterAgent } | undefined
+}
+
+/** Each action with its own fields. */
+type AgentChange<Frame = Up<'set_computer_agent'>> = Frame extends unknown ? Omit<Frame, 'type' | 'computerId'> : never
+
+let deps: AgentManageDeps
+
+export function initAgentManage(record: AgentManageDeps): void {
+  deps = record
+  const label = h('span', { id: 'permlbl', class: 'lbl' })
+  const key = h('button', { type: 'button', id: 'permbtn', 'aria-haspopup': 'dialog', onclick: pickForOpenThread })
+  const row = h('div', { id: 'permgrp', class: 'grp' }, label, key)
+  addSettingRow('permission', row, (name) => {
+    const agent = agentRowOf(activeBrain)
+    row.toggleAttribute('hidden', !agent)
+    setText(label, name + t('perm.label_suffix'))
+    setText(key, t(tierKey(tierOfEmp(agent))))
+    setAttr(key, 'aria-describedby', label.id)
+  })
+}
+
+/** False when it did not go out, which the user has then been told. */
+export function sendComputerAgent(computer: RosterComputer, change: AgentChange): Promise<boolean> {
+  return wsSendConfirmed({ type: FRAME.SET_COMPUTER_AGENT, computerId: computer.cloudId, ...change })
+}
+
+/** Only a tier that the computer really reported is ticked. */
+export function startSetPerm(computer: RosterComputer, agent: RosterAgent): void {
+  const reported = () => tierOfEmpStrict(agentRowOf(agentThread(agent.agentId)) ?? {})
+  const title = t('perm.title', { name: agent.name })
+  closeConfirm()
+  const sheet = openSheet(
+    { label: title, class: 'uicfm', panelClass: 'cfmsheet' },
+    h('h2', { class: 'cdphead' }, title),
+    h('div', { class: 'permopts' }, ...TIER_LEVELS.map((tier) => tierOption(tier, tier === reported(), choose))),
+    h('button', { class: 'cfmbtn cfmcancel', onclick: () => sheet.close() }, t('common.cancel')),
+  )
+  setConfirmSheet(sheet)
+
+  function choose(tier: Tier): void {
+    sheet.close()
+    if (tier !== reported()) void sendTier(computer, agent, tier)
+  }
+}
+
+function pickForOpenThread(): void {
+  const found = deps.agentCtxOfBrain(activeBrain)
+  if (found) startSetPerm(found.computer, found.agent)
+}
+
+function tierOption(tier: Tier, current: boolean, choose: (tier: Tier) => void): HTMLElement {
+  const look = `cfmbtn permopt${current ? ' on' : ''}${tier === 'full' ? ' danger' : ''}`
+  return h(
+    'button',
+    { class: look, 'aria-current': current && 'true', onclick: () => choose(tier) },
+    h('span', { 'aria-hidden': 'true' }, current ? '● ' : '○ '),
+    t(tierKey(tier)),
+  )
+}
+
+async function sendTier(computer: RosterComputer, { agentKind, instanceId, name }: RosterAgent, perm: Tier) {
+  const target = { agentKind, ...(instanceId && { instanceId }) }
+  if (!(await sendComputerAgent(computer, { ...target, action: 'setperm', perm }))) return
+  notePermSent(deps.permPending, { computerId: computer.cloudId, ...target }, { name, level: t(tierKey(perm)) })
+  toast(t('perm.sending', { name }))
+}
