@@ -11,7 +11,10 @@ import { frameNames } from './tools/frame-names.ts'
 import { icons } from './tools/icons.ts'
 import { inlineStyles } from './tools/inline-styles.ts'
 import { languagePacks } from './tools/language-packs.ts'
+import { notices } from './tools/notices.ts'
 import { pageParts } from './tools/page-parts.ts'
+import { release } from './tools/release.ts'
+import { releaseNumber } from './tools/release-number.ts'
 import { rooms } from './tools/rooms.ts'
 import { vendorFiles } from './tools/vendor-files.ts'
 import { voiceDetector } from './tools/voice-detector.ts'
@@ -32,16 +35,19 @@ export default defineConfig({
   cacheDir: join(home, 'node_modules/.vite'),
   resolve: { alias: { '@': src } },
   plugins: [
+    releaseNumber(),
     pageParts(),
     languagePacks(),
     icons(),
     inlineStyles('/index.html'),
     frameNames(),
-    classicScripts(src, ['auth']),
+    classicScripts(src, ['auth', 'staged-rollout', 'mobile-ota', 'ota', 'cosmos-surface', 'vendor/three']),
     vendorFiles(),
     voiceDetector(),
     rooms(),
     backstage(),
+    notices(),
+    release(src),
     devCloud(),
   ],
   server: { host: '127.0.0.1', port: Number(process.env.PORT ?? 3000) },

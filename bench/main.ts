@@ -8,7 +8,7 @@ import { findChromium } from '../tools/chromium.js'
 import type { Figure } from './figure'
 import { enter, flood, heap, open, reply, show, stream } from './figures/log'
 import { dashboard, dispatch, merge } from './figures/loops'
-import { fast, script, scriptRu, slow, slowRu } from './figures/start'
+import { fast, returning, returningGone, returningSlow, script, scriptRu, slow, slowRu } from './figures/start'
 import { heading, quantile, reportRow } from './report'
 import { CPU_SLOWDOWN, FLOOR_PAGE, openStage, type Side } from './stage'
 import { timeTextRules } from './text-rules'
@@ -18,6 +18,7 @@ type Sample = Awaited<ReturnType<Figure['sample']>>
 const FIGURES = new Map(
   Object.entries({
     ...{ script, 'script-ru': scriptRu, fast, slow, 'slow-ru': slowRu },
+    ...{ return: returning, 'return-slow': returningSlow, 'return-gone': returningGone },
     ...{ show, open, enter, reply, stream, flood, heap },
     ...{ dispatch, merge, dashboard },
   }),

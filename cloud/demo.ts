@@ -3,6 +3,7 @@
 import { GREETING } from './assistant'
 import { demoComputers } from './demo/cast'
 import { startLife } from './demo/life'
+import { furnishLists } from './demo/lists'
 import { AGENT_SKILLS, ASSISTANT_SKILLS } from './demo/skills'
 import { createService, type Service } from './service'
 import { type Account, ASSISTANT, addEntry, agentsOf, DEMO, demoAccount, threadOfAgent, threadsOf } from './store'
@@ -46,6 +47,7 @@ function furnish(account: Account): void {
   account.computers = demoComputers(now)
   account.dashboardExtras.master = { id: ASSISTANT, online: true, skills: ASSISTANT_SKILLS }
   for (const agent of agentsOf(account)) agent.skills = AGENT_SKILLS
+  furnishLists(account)
   // A browser that still holds the last run's chat drops it, instead of mixing the two.
   for (const thread of threadsOf(account)) account.resetEpochs[thread] = Math.floor(now / 1000)
 

@@ -281,6 +281,9 @@ export function createFaults(service: Service, rules: Set<Rule>, journal: Journa
 
     mail: (works: boolean): End => changePolicy({ mailWorks: works }),
 
+    /** The pages take the service to be at this address, and not where they came from. */
+    origin: (cloudOrigin: string): End => changePolicy({ cloudOrigin }),
+
     /** Serves another build, or with "" the same one. */
     release: (dir: string, { broken = false } = {}): End => changePolicy({ releaseDir: dir, releaseBroken: broken }),
 

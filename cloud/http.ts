@@ -8,11 +8,12 @@ import { serveAppFile } from './http/app-files'
 import { authEndpoints } from './http/auth'
 import { type Answer, addressOf, fail, isLoopback, originOf, tokenOf } from './http/exchange'
 import { historyEndpoints } from './http/history'
+import { listEndpoints } from './http/lists'
 import { MEDIA_PATH, serveMedia, takeUpload } from './http/media'
 import { releaseEndpoints } from './http/releases'
 import type { Service } from './service'
 
-const ENDPOINTS = table({ ...authEndpoints, ...historyEndpoints, ...releaseEndpoints })
+const ENDPOINTS = table({ ...authEndpoints, ...historyEndpoints, ...listEndpoints, ...releaseEndpoints })
 
 /** `otherwise` gets the requests that are none of the service's. */
 export function handleRequest(
@@ -43,10 +44,13 @@ async function route(service: Service, request: IncomingMessage, response: Serve
   if (await service.tap?.intercepts(request, response)) return
 
   const { pathname, searchParams: query } = addressOf(request)
-  const endpoint = ENDPOINTS[`${method} ${pathname}`]
+  const endpoint = ENDPOINTS[`${method} ${pathname}`] ?? ENDPOINTS[`${method} ${pathname.replace(/[^/]+$/, '*')}`]
   if (endpoint) {
     const body = asRecord(parseJson(await text(request)))
-    return respond(response, endpoint({ service, origin: originOf(request), query, body, token: tokenOf(request) }))
+    return respond(
+      response,
+      endpoint({ service, origin: originOf(request), path: pathname, query, body, token: tokenOf(request) }),
+    )
   }
   if (method === 'POST' && pathname === '/upload') return respond(response, await takeUpload(service, request))
   if (method !== 'GET' && method !== 'HEAD') return otherwise()

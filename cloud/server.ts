@@ -2,7 +2,8 @@
 
 import { randomInt, randomUUID } from 'node:crypto'
 import { mediaKindOf } from '@/util/upload-rules'
-import type { AgentRow, ThreadId } from '@/wire/types'
+import { FRAME } from '@/wire/frames'
+import type { AgentRow, McpEndpoint, ThreadId } from '@/wire/types'
 import { announceDashboard } from './dashboard'
 import { demoComputers } from './demo/cast'
 import { endLife, startLife } from './demo/life'
@@ -13,6 +14,7 @@ import { announceEntries } from './history'
 import { listen } from './host'
 import { createJournal } from './journal'
 import { createService, type Mail, type ServiceOptions } from './service'
+import { announce } from './socket/line'
 import { type Account, addEntry, agentsOf, createAccount, type Entry, type EntryDraft, entriesOf } from './store'
 import { issueToken } from './tokens'
 import { type Script, startChore } from './turns'
@@ -117,6 +119,12 @@ export async function createCloud(options: Partial<ServiceOptions> = {}) {
       if (!agent) throw new Error(`There is no agent "${agentId}".`)
       Object.assign(agent, { statusAt: service.clock.now() }, fields)
       announceDashboard(of)
+    },
+
+    /** As when they are changed in the desktop app. */
+    setMcpEndpoints(endpoints: McpEndpoint[], of = me): void {
+      of.dashboardExtras.mcpEndpoints = endpoints
+      announce(of, { type: FRAME.MCP_ENDPOINTS, ok: true, endpoints })
     },
 
     /** The agents' own life, as in the demo. */

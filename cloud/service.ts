@@ -42,6 +42,8 @@ export interface Policy {
   pace: ((bytes: number) => Promise<void>) | undefined
   /** Goes into the page, in the place of its token placeholder. */
   pageToken: string
+  /** Goes into pages and scripts as the service's address, for pages that are served from elsewhere. */
+  cloudOrigin: string
   /** Another build, served in the place of `appDir`. */
   releaseDir: string
   /** The root script throws before it does anything. */
@@ -73,6 +75,7 @@ export const USUAL_POLICY: Readonly<Policy> = {
   takesMediaCookie: true,
   pace: undefined,
   pageToken: '',
+  cloudOrigin: '',
   releaseDir: '',
   releaseBroken: false,
 }

@@ -15,6 +15,7 @@ import type {
 } from '@/wire/types'
 import type { Clock } from './clock'
 import type { StoredFile } from './files'
+import type { Project } from './http/lists'
 import type { Service } from './service'
 import type { Instance } from './socket/line'
 import type { Desk, Script } from './turns'
@@ -25,6 +26,9 @@ export interface Account extends Identity, Conversations, Settings, Running {
   clock: Clock
   computers: ComputerRow[]
   feed: FeedItem[]
+  projects: Project[]
+  /** The connected mailbox; empty without one. */
+  gmail: string
   /** By the path at which each is served. */
   files: Map<string, StoredFile>
   /** Keys that go into every dashboard as they stand. */
@@ -116,6 +120,8 @@ export function createAccount(service: Service, known: Partial<Identity> = {}): 
     clock: service.clock,
     computers: [],
     feed: [],
+    projects: [],
+    gmail: '',
     files: new Map(),
     dashboardExtras: {},
     entries: [],

@@ -20,6 +20,8 @@ interface Window {
   /** True while an update must not interrupt. */
   ewBusy?: () => boolean
   otaCheck?: (force: boolean) => Promise<string>
+  StagedRollout?: typeof import('./ota/rollout')
+  createMobileOta?: typeof import('./ota/bundles').createMobileOta
   __uvraNativeSurfaceLive?: boolean
 }
 

@@ -20,7 +20,9 @@ test.for([
 ] as const)('on a $size it shows the account and its groups', async ({ size, columns }, { device }) => {
   const page = await openSettings(await device({ size }))
   expect(await accountCard(page)).toEqual(['me@uvra.test', 'Signed in'])
-  await expect.poll(() => groupTitles(page)).toEqual(['General', 'Voice', 'Devices', 'Data controls', 'About'])
+  await expect
+    .poll(() => groupTitles(page))
+    .toEqual(['General', 'Voice', 'Connections', 'Devices', 'Data controls', 'About'])
   expect(await page.locator('#setpg-ver .setpg-val').textContent()).toBe(APPVER)
   const edges = await page
     .locator('.setpg-card:visible')
@@ -46,7 +48,9 @@ test('a new language rewrites every row, and leaves the address and the icons al
 
   await page.locator('#langslot button').first().click()
   await page.getByText('العربية').click()
-  await expect.poll(async () => (await texts.allTextContents()).filter((text) => english.includes(text))).toEqual([])
+  await expect
+    .poll(async () => (await texts.allTextContents()).filter((text) => english.includes(text)))
+    .toEqual(['MCP'])
   expect(await page.getAttribute('html', 'dir')).toBe('rtl')
   expect(await page.textContent('#metab-acctname')).toBe('me@uvra.test')
   expect(await icons.count()).toBe(iconCount)
@@ -62,7 +66,7 @@ test('the computers row counts along, opens their sheet, and leaves with its gro
   cloud.change((me) => me.computers.pop())
   await expect.poll(() => page.textContent('#mycompCount')).toBe('1')
   cloud.change((me) => me.computers.pop())
-  await expect.poll(() => groupTitles(page)).toEqual(['General', 'Voice', 'Data controls', 'About'])
+  await expect.poll(() => groupTitles(page)).toEqual(['General', 'Voice', 'Connections', 'Data controls', 'About'])
 })
 
 test.for(['#acctVerifyBtn', '#metab-acct'])(
@@ -137,7 +141,7 @@ test('on the user’s own endpoint nobody is signed in, and no row needs an acco
   const local = await device({ account: null, storage: { ew_backend: '{"mode":"local"}' } })
   const page = await openSettings(local)
   expect(await accountCard(page)).toEqual(['Not signed in', 'Tap to sign in / sign up'])
-  expect(await groupTitles(page)).toEqual(['General', 'Voice', 'Data controls', 'About'])
+  expect(await groupTitles(page)).toEqual(['General', 'Voice', 'Connections', 'Data controls', 'About'])
   expect(await page.locator('.danger-row:visible, .setpg-out:visible, .setpg-acctx:visible').count()).toBe(0)
   await page.click('#metab-acct')
   await page.locator('#authEmail').waitFor()
@@ -150,11 +154,14 @@ test('the keyboard reaches every row in order, and a document gives the focus ba
   await page.locator('#langslot button').last().focus()
   const rows = [
     'statusVoiceSw',
+    'metab-apis',
     'mycompEntry',
     'metab-consent',
     'acctDeleteBtn',
+    'metab-feedback',
     'setpg-terms',
     'metab-privacy',
+    'setpg-oss',
     'acctSwitchAdd',
     'acctLogoutBtn',
   ]

@@ -27,7 +27,8 @@ test.for([
   })
   await phone.page.goto('/', { waitUntil: 'commit' })
   await phone.page.locator('#english').waitFor({ state: 'attached' })
-  await expect.poll(() => asked.toSorted()).toEqual(files)
+  // The update checker is asked for too, but the start does without it.
+  await expect.poll(() => asked.toSorted()).toEqual([...files, 'ota'].sort())
 
   held.end()
   await phone.row('agent:atlas').waitFor()

@@ -5,6 +5,7 @@
 
 import { join } from 'node:path'
 import { build, type Plugin } from 'vite'
+import { releaseNumber } from './release-number.ts'
 
 const INLINE_TAG = /<script data-inline="([^"]+)"><\/script>/g
 
@@ -50,13 +51,19 @@ export function classicScripts(src: string, names: readonly string[]): Plugin {
 }
 
 /** `file` and all that it imports, as one script. */
-export async function compileScript(src: string, file: string) {
+export async function compileScript(src: string, file: string, define?: Record<string, string>) {
   const result = await build({
+    define,
+    plugins: [releaseNumber()],
     configFile: false,
     logLevel: 'warn',
     publicDir: false,
     resolve: { alias: { '@': src } },
-    build: { write: false, rolldownOptions: { input: join(src, file), output: { format: 'iife' } } },
+    build: {
+      write: false,
+      chunkSizeWarningLimit: 1000,
+      rolldownOptions: { input: join(src, file), output: { format: 'iife' } },
+    },
   })
   if (!('output' in result)) throw new Error(`${file} did not build into one script`)
   return result.output[0]

@@ -1,4 +1,4 @@
-/** The start of somebody who is signed in and has a conversation, with nothing in the browser's cache. */
+/** The start of somebody who is signed in and has a conversation, at the first visit and at a later one. */
 
 import assert from 'node:assert/strict'
 import { gzipSync } from 'node:zlib'
@@ -21,6 +21,9 @@ export const scriptRu = scriptIn('ru', 'Russian')
 export const fast = startOn('fast line')
 export const slow = startOn('slow line', SLOW_LINE)
 export const slowRu = { ...startOn('slow line, Russian', SLOW_LINE), device: { locale: 'ru' } }
+export const returning = returnOn('fast line')
+export const returningSlow = returnOn('slow line', SLOW_LINE)
+export const returningGone = returnOn('no line', { ...SLOW_LINE, offline: true })
 
 function scriptIn(locale: string, language: string): Figure {
   return figure({
@@ -49,10 +52,44 @@ function startOn(name: string, line?: typeof SLOW_LINE): Figure {
   })
 }
 
-async function start({ cloud, device, page, devtools, path, store }: Stage, line?: typeof SLOW_LINE) {
+/** The floor has no worker: it always starts on the fast line, from the browser's own cache. */
+function returnOn(name: string, line?: typeof SLOW_LINE): Figure {
+  return figure({
+    rows: { usable: { label: `returning: list and usable composer, ${name}`, unit: 'ms', timesFloor: 2.5 } },
+    rounds: 7,
+    device: { worker: true },
+    async sample(stage) {
+      const { side, cloud, device, page, devtools, path } = stage
+      await keepConversation(stage)
+      await stage.showList()
+      if (side === 'app') await page.waitForFunction(() => navigator.serviceWorker.controller?.state === 'activated')
+      // Still the same process, which is the one that is slowed.
+      await page.goto('/version.json')
+
+      await page.addInitScript(pressEnterUntilTaken, LINE)
+      await devtools.send('Network.enable')
+      if (side === 'app' && line) {
+        await devtools.send('Network.emulateNetworkConditions', line)
+        // The worker's own requests do not pass through the page's line.
+        cloud.faults.http(/./, line.offline ? { hang: true } : { delay: line.latency })
+      }
+      const answer = await page.goto(path, { waitUntil: 'commit' })
+      assert.equal(answer?.fromServiceWorker(), side === 'app')
+      await device.bubble(LINE).waitFor({ state: 'attached' })
+      return { usable: await page.evaluate(() => usableAt) }
+    },
+  })
+}
+
+async function keepConversation({ cloud, page, store }: Stage): Promise<void> {
   const earlier = store(messages(0, EARLIER_MESSAGES)).map((entry) => Object.assign(entry, { delivered: 1 }))
   await page.evaluate((kept) => localStorage.setItem('tamsel_hist', kept), JSON.stringify(earlier))
   cloud.script(() => {})
+}
+
+async function start(stage: Stage, line?: typeof SLOW_LINE) {
+  const { cloud, device, page, devtools, path } = stage
+  await keepConversation(stage)
   await page.addInitScript(pressEnterUntilTaken, LINE)
   await devtools.send('Network.enable')
   if (line) await devtools.send('Network.emulateNetworkConditions', line)

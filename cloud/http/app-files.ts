@@ -21,6 +21,7 @@ const TEXT_TYPES = table({
 const BINARY_TYPES = table({
   '.png': 'image/png',
   '.wav': 'audio/wav',
+  '.webp': 'image/webp',
   '.woff2': 'font/woff2',
   '.wasm': 'application/wasm',
 })
@@ -65,8 +66,10 @@ async function contentOf({ appDir, policy }: Service, path: string): Promise<Buf
   if (policy.releaseBroken && ROOT_SCRIPT.test(path)) return Buffer.from("throw new Error('A broken release')")
   const dir = policy.releaseDir || appDir
   const bytes = dir ? await readFile(join(dir, path)).catch(() => undefined) : undefined
-  if (!bytes || !policy.pageToken || extname(path) !== '.html') return bytes
-  return Buffer.from(String(bytes).replace('__WS_TOKEN__', policy.pageToken))
+  const { pageToken, cloudOrigin } = policy
+  if (!bytes || !(pageToken || cloudOrigin) || !/\.(html|js)$/.test(path)) return bytes
+  const text = pageToken && extname(path) === '.html' ? String(bytes).replace('__WS_TOKEN__', pageToken) : String(bytes)
+  return Buffer.from(cloudOrigin ? text.replaceAll('__CLOUD_ORIGIN__', cloudOrigin) : text)
 }
 
 function encodingFor({ headers }: IncomingMessage): keyof typeof PACKERS | undefined {

@@ -9,6 +9,7 @@ export interface Call {
   service: Service
   /** Where the device reached the service. */
   origin: string
+  path: string
   query: URLSearchParams
   body: Fields
   token: string
@@ -22,7 +23,7 @@ export interface Answer {
 
 export type Endpoint = (call: Call) => Answer
 
-/** By method and path: "GET /version.json". */
+/** By method and path: "GET /version.json". A last step of "*" stands for any. */
 export type Endpoints = Record<string, Endpoint>
 
 const LOOPBACK_HOST = /^(localhost|127(\.\d{1,3}){3}|\[::1\])(:\d+)?$/i

@@ -1,20 +1,35 @@
 /** Which release is in force, and where the app reports its crashes. The build being served is always the newest. */
 
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { APPVER } from '@/app-version'
+import { asRecord, parseJson } from '@/util/read'
 import { LATEST_CONNECTOR } from '../dashboard'
-import type { Fields } from '../service'
+import type { Fields, Service } from '../service'
 import type { Endpoint, Endpoints } from './exchange'
 
 export const releaseEndpoints: Endpoints = {
-  'GET /version.json': fixed({ app: APPVER, app_prev: '', sw: APPVER, sw_prev: '', connector: LATEST_CONNECTOR }),
-  'GET /ota/latest.json': fixed({ bundleId: APPVER, url: '', checksum: '', app: APPVER, rolloutPercentage: 0 }),
-  'GET /android/android.json': fixed({ versionCode: 1, version: '1.0', file: '' }),
+  'GET /version.json': ofRelease((release) => ({ ...release, connector: LATEST_CONNECTOR })),
+  // No shell can fetch a bundle from here, so none is offered one.
+  'GET /ota/latest.json': ofRelease(({ app }) => ({ bundleId: app, url: '', checksum: '', app, rolloutPercentage: 0 })),
+  'GET /android/android.json': ofRelease(() => ({ versionCode: 1, version: '1.0', file: '' })),
   'POST /api/crash': ({ service, body }) => {
     service.onCrash(body)
     return { status: 204 }
   },
 }
 
-function fixed(body: Fields): Endpoint {
-  return () => ({ status: 200, body })
+function ofRelease(answer: (release: Fields) => Fields): Endpoint {
+  return ({ service }) => ({ status: 200, body: answer(releaseOf(service)) })
+}
+
+function releaseOf({ appDir, policy: { releaseDir } }: Service): Fields {
+  const before = releaseDir ? recordIn(appDir) : { app: '', sw: '' }
+  return { ...recordIn(releaseDir || appDir), app_prev: before.app, sw_prev: before.sw }
+}
+
+/** A build says what it is. The development server serves none. */
+function recordIn(dir: string | undefined): Fields {
+  const file = dir && join(dir, 'version.json')
+  return file && existsSync(file) ? asRecord(parseJson(readFileSync(file, 'utf8'))) : { app: APPVER, sw: APPVER }
 }

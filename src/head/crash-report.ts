@@ -1,5 +1,6 @@
 /** The one crash channel of the front end. It speaks HTTP, because the socket is often the thing that failed. */
 
+import { deviceUuid } from '@/net/device-uuid'
 import { serviceOrigin } from '@/net/service-origin'
 import { local } from '@/net/storage'
 import { inNativeShell, shellPlatform } from '@/util/native-shell'
@@ -40,7 +41,7 @@ function report(kind: string, extra: CrashDetails): void {
 
   const what = `${message || '-'}${src && ` @ ${src}`}`
   const reason = [kind, what, extra.flags, `ua=${ua}`].filter(Boolean).join(' | ').slice(0, REASON_MAX)
-  send(JSON.stringify({ version, platform: platformLabel(), deviceId: deviceId(), reason }))
+  send(JSON.stringify({ version, platform: platformLabel(), deviceId: deviceUuid() || 'anon', reason }))
 }
 
 /** A page that never booted borrows the last good version, marked as borrowed. */
@@ -63,13 +64,6 @@ function allow(): boolean {
   if (sent >= PER_HOUR_MAX) return false
   local.setJson('ew_crash_rl', { h: hour, n: sent + 1 })
   return true
-}
-
-function deviceId(): string {
-  const known = local.get('ew_ota_devid')
-  if (known) return known
-  const fresh = crypto.randomUUID?.()
-  return fresh && local.set('ew_ota_devid', fresh) ? fresh : 'anon'
 }
 
 function send(body: string): void {

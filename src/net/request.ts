@@ -8,6 +8,7 @@ interface JsonRequest {
   /** Travels in the header only. */
   token?: string
   body?: object
+  cache?: RequestCache
 }
 
 export interface JsonReply {
@@ -17,7 +18,10 @@ export interface JsonReply {
 }
 
 /** Resolves with every reply, whatever its status; rejects only when none comes. */
-export async function requestJson(url: string, { method, timeoutMs, token, body }: JsonRequest): Promise<JsonReply> {
+export async function requestJson(
+  url: string,
+  { method, timeoutMs, token, body, cache }: JsonRequest,
+): Promise<JsonReply> {
   const headers = new Headers()
   if (token) headers.set('Authorization', `Bearer ${token}`)
   if (body) headers.set('Content-Type', 'application/json')
@@ -25,7 +29,7 @@ export async function requestJson(url: string, { method, timeoutMs, token, body 
   const abort = new AbortController()
   const timer = setTimeout(() => abort.abort(), timeoutMs)
   try {
-    const response = await fetch(url, { method, headers, body: JSON.stringify(body), signal: abort.signal })
+    const response = await fetch(url, { method, headers, body: JSON.stringify(body), cache, signal: abort.signal })
     return { status: response.status, j: asRecord(await response.json().catch(() => null)) }
   } finally {
     clearTimeout(timer)

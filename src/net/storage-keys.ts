@@ -49,6 +49,7 @@ type DeviceKey =
   | 'ew_rollback_event'
   | 'ew_rollback_from'
   | 'ew_rollback_reported_at'
+  | 'ew_rollback_skipped'
   | 'ew_sess_alive'
   | 'ew_shell_upd_later'
   | 'ew_thread'

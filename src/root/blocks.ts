@@ -29,3 +29,5 @@ export const uplink = lateBlock(() => import('./wiring/uplink'), {
 export const steer = lateBlock(() => import('./wiring/steer'), {
   frames: [FRAME.MODE, FRAME.MODELS, FRAME.SET_MODEL_RESULT, FRAME.CONNECTOR_UPDATE_STATUS],
 })
+
+export const me = lateBlock(() => import('./wiring/me'))

@@ -6,6 +6,7 @@ import { activeBrain, clearBrainData, RESET_EPOCH_KEY, resetEpochByBrain, switch
 import { askNotifyOnce, resubscribePushOnce } from '@/app/web-push'
 import { getCurLang, setCurLang } from '@/i18n'
 import { local } from '@/net/storage'
+import { noteDashFrame } from '@/ui/dash-pull'
 import { syncMeTab } from '@/ui/metab'
 import { syncSendMode } from '@/ui/reply-stop'
 import { agentRowsOf } from '@/util/agent-normalize'
@@ -13,8 +14,8 @@ import { attempt } from '@/util/attempt'
 import { sameThread, uKey } from '@/util/brain-id'
 import { asNumber, asText } from '@/util/read'
 import { noteServerTs } from '@/util/server-clock'
-import type { AgentRow, Dashboard, ThreadId } from '@/wire/types'
-import { attach, steer, voiceSettings } from './blocks'
+import type { AgentRow, Dashboard, McpEndpoint, ThreadId } from '@/wire/types'
+import { attach, me, steer, voiceSettings } from './blocks'
 import { fileAccountFigures, fileAgentRow } from './dashboard/caches'
 import { renderLocalAgent } from './dashboard/pairing'
 import { checkPendingLocalBrain } from './delegation'
@@ -30,12 +31,13 @@ type Step = (dash: Dashboard, rows: AgentRow[]) => void
 const CONSUMERS: Record<string, Step[]> = {
   snapshot: [
     takeSnapshot,
+    noteDashFrame,
     (dash) => voiceSettings.now?.followDashboard(dash),
     () => attach.now?.slashRefresh(),
     retryWhatWaitedForTheLine,
   ],
 
-  'endpoints and switches': [],
+  'endpoints and switches': [({ mcpEndpoints }) => takeMcpEndpoints(mcpEndpoints)],
 
   push: [resubscribePushOnce],
 
@@ -77,6 +79,13 @@ export function applyServerResetEpoch(thread: ThreadId | undefined, epoch: numbe
   steer.now?.noteRingUsage(key)
   local.setJson(RESET_EPOCH_KEY, resetEpochByBrain)
   return true
+}
+
+/** A frame without a list never empties the one we have. */
+export function takeMcpEndpoints(list: McpEndpoint[] | undefined): void {
+  if (!list || JSON.stringify(list) === JSON.stringify(root.myApisList)) return
+  root.myApisList = list
+  me.now?.refreshMyApis()
 }
 
 function takeSnapshot(dash: Dashboard): void {

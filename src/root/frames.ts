@@ -16,7 +16,7 @@ import { asList, asText } from '@/util/read'
 import { FRAME } from '@/wire/frames'
 import type { Down, FrameHandlers } from '@/wire/types'
 import { steer, uplink } from './blocks'
-import { applyServerResetEpoch, runDash } from './dashboard'
+import { applyServerResetEpoch, runDash, takeMcpEndpoints } from './dashboard'
 import { updateBrainModel } from './header'
 import { permPending, usageByBrain } from './state'
 import { MF } from './wiring/transcript'
@@ -35,6 +35,7 @@ export const frames: FrameHandlers = {
   [FRAME.BRAIN_SWITCHED]: onBrainSwitched,
   [FRAME.CLEAR_BRAIN]: onClearBrain,
   [FRAME.USAGE]: onUsage,
+  [FRAME.MCP_ENDPOINTS]: ({ endpoints }) => takeMcpEndpoints(endpoints),
   [FRAME.CATCHUP]: () => toast(t('catchup.done'), CATCHUP_MS),
   [FRAME.ERROR]: onError,
   [FRAME.SET_COMPUTER_AGENT_RESULT]: onAgentChangeResult,

@@ -10,7 +10,7 @@ import { personTable } from '@/util/person-table'
 import type { ReplyBooks } from '@/util/reply-books'
 import type { TerminalRecord } from '@/util/terminal-record'
 import { onWipe } from '@/util/wipe'
-import type { AgentRow, Dashboard, Down } from '@/wire/types'
+import type { AgentRow, Dashboard, Down, McpEndpoint } from '@/wire/types'
 
 /** All of it describes turns of the current connection, and goes when that connection does. */
 export const replyBooks: ReplyBooks = {
@@ -59,6 +59,8 @@ interface PersonState {
   dashAt: number
   /** The dashboard's agents of all computers. */
   dashAgents: AgentRow[]
+  /** The connected tools; nothing until a list has come. */
+  myApisList: McpEndpoint[] | undefined
   /** The computer on which a new agent is awaited, the agents that it had, and since when. */
   pendingLocalBrain: { computerId: string; known: Set<string>; at: number } | null
 }
@@ -74,5 +76,5 @@ export const root: PageState & PersonState = { active: false, ...newPersonState(
 onWipe('dashboard', () => Object.assign(root, newPersonState()))
 
 function newPersonState(): PersonState {
-  return { dash: {}, dashReceived: false, dashAt: 0, dashAgents: [], pendingLocalBrain: null }
+  return { dash: {}, dashReceived: false, dashAt: 0, dashAgents: [], myApisList: undefined, pendingLocalBrain: null }
 }

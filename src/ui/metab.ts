@@ -8,18 +8,27 @@ import { currentTab } from './tabnav'
 
 let pane: HTMLElement
 let deps: SettingsDeps
+let showing = false
 let page: SettingsPage | undefined
 
 export function initMeTab(paneEl: HTMLElement, record: SettingsDeps): void {
   pane = paneEl
   deps = record
-  new MutationObserver(() => void showSettings()).observe(document.body, { attributeFilter: ['data-tab'] })
+  new MutationObserver(onTabChange).observe(document.body, { attributeFilter: ['data-tab'] })
 }
 
 /** Brings the page in step with the account and its computers; one that did not come gets another try. */
 export function syncMeTab(): void {
   if (page) page.draw()
   else void showSettings()
+}
+
+function onTabChange(): void {
+  const showedBefore = showing
+  showing = currentTab() === 'me'
+  if (!showing || showedBefore) return
+  deps.onSettings()
+  syncMeTab()
 }
 
 async function showSettings(): Promise<void> {

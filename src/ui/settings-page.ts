@@ -2,7 +2,7 @@
 
 import { APPVER } from '@/app-version'
 import { t } from '@/i18n'
-import { h, setAttr, setText } from './dom'
+import { byId, h, setAttr, setText } from './dom'
 import { icon } from './icon'
 import { chevron, danger, group, info, label, opener, relabel } from './settings-page/rows'
 import { voiceGroup } from './settings-page/voice'
@@ -19,6 +19,12 @@ export interface SettingsDeps {
   renderLangSlot(): void
   /** The section of remembered accounts; it hides itself while there is nothing to switch. */
   accountSwitcher(): HTMLElement
+  /** What follows the version inside a phone shell. */
+  shellVerSuffix(): string
+  /** The page has come on screen. */
+  onSettings(): void
+  onApis(): void
+  onFeedback(): void
   openLoginGate(): void
   openVerifyGate(): void
   openMyComputers(): void
@@ -42,7 +48,9 @@ interface Section {
 
 export function buildSettingsPage(pane: HTMLElement, deps: SettingsDeps): SettingsPage {
   const card = accountCard(deps)
-  const groups = [verify, general, voiceGroup, devices, dataControls, about, leave].map((build) => build(deps))
+  const groups = [verify, general, voiceGroup, connections, devices, dataControls, about, leave].map((build) =>
+    build(deps),
+  )
 
   function draw(): void {
     for (const section of [card, ...groups]) section.draw?.()
@@ -95,6 +103,11 @@ function general(): Section {
   return { el: group({ title: 'setpg.grp.general' }, h('div', { id: 'langslot', class: 'setpg-block' })) }
 }
 
+function connections(deps: SettingsDeps): Section {
+  const row = opener({ id: 'metab-apis', onclick: () => deps.onApis() }, icon('plug'), label('apis.entry'))
+  return { el: group({ title: 'setpg.grp.connect' }, row) }
+}
+
 function devices(deps: SettingsDeps): Section {
   const count = h('span', { id: 'mycompCount', class: 'setpg-val' })
   const onclick = () => deps.openMyComputers()
@@ -139,14 +152,30 @@ function about(deps: SettingsDeps): Section {
       deps.openDocument(href)
     },
   })
+  const version = h('span', { class: 'setpg-val' })
+  const help = { id: 'metab-feedback', onclick: () => deps.onFeedback() }
   const el = group(
     { title: 'setpg.grp.about' },
+    opener(help, icon('circle-question-mark'), label('setpg.about.help')),
     opener(documentLink('setpg-terms', '/terms.html'), icon('file-text', 'flip'), label('setpg.about.terms')),
     opener(documentLink('metab-privacy', '/privacy.html'), icon('lock'), label('metab.privacy')),
+    opener(documentLink('setpg-oss', '/licenses.html'), icon('code'), label('setpg.about.oss')),
     info('metab-desktop', icon('monitor'), label('metab.desktop')),
-    info('setpg-ver', icon('info'), label('setpg.about.version'), h('span', { class: 'setpg-val' }, APPVER)),
+    info('setpg-ver', icon('info'), label('setpg.about.version'), version),
+    updateRow(),
   )
-  return { el }
+  return { el, draw: () => setText(version, APPVER + deps.shellVerSuffix()) }
+}
+
+/** There exactly while the update bar is, and a tap on it is a tap on that. */
+function updateRow(): HTMLElement {
+  const bar = byId('otabar')
+  const onclick = () => byId('otabtn').click()
+  const row = opener({ id: 'setpg-update', onclick }, icon('rotate-ccw'), label('setpg.about.update'))
+  const follow = () => showWhen(!bar.hidden, row)
+  new MutationObserver(follow).observe(bar, { attributeFilter: ['hidden'] })
+  follow()
+  return row
 }
 
 function leave(deps: SettingsDeps): Section {

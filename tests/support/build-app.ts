@@ -21,9 +21,7 @@ const PACKAGES = fileURLToPath(new URL('../../node_modules', import.meta.url))
 export default async function setup(project: TestProject): Promise<() => Promise<void>> {
   const buildDir = await mkdtemp(join(tmpdir(), 'uvra-build-'))
   const remove = () => rm(buildDir, { recursive: true, force: true })
-  // In a process of its own: inside the test runner the build would not be a production build.
-  const env = { ...process.env, NODE_ENV: 'production', UVRA_OUT: buildDir, UVRA_BACKSTAGE: '1' }
-  const build = async () => void (await promisify(execFile)(process.execPath, [RUN, 'build'], { env }))
+  const build = () => buildInto(buildDir)
 
   await build().catch(async (error: unknown) => {
     await remove()
@@ -34,4 +32,10 @@ export default async function setup(project: TestProject): Promise<() => Promise
   project.provide('buildDir', buildDir)
   project.onTestsRerun(build)
   return remove
+}
+
+/** In a process of its own: inside the test runner the build would not be a production build. */
+export async function buildInto(dir: string, settings: Record<string, string> = {}): Promise<void> {
+  const env = { ...process.env, NODE_ENV: 'production', UVRA_OUT: dir, UVRA_BACKSTAGE: '1', ...settings }
+  await promisify(execFile)(process.execPath, [RUN, 'build'], { env })
 }

@@ -21,6 +21,8 @@ export interface DeviceOptions {
   path?: string | null
   /** Puts the page's time under the control of `page.clock`. */
   fakeClock?: boolean
+  /** Lets the app install its service worker, which stores the whole build and answers before any fault or route. */
+  worker?: boolean
   /** The app starts with the call button. Most journeys type, so their user taps the keyboard key after every load. */
   input?: 'typing' | 'voice'
 }
@@ -87,6 +89,7 @@ export async function openDevice(browser: Browser, cloud: Cloud, name: string, o
   })
   context.setDefaultTimeout(WAIT_MS)
   await context.addCookies([{ name: DEVICE_COOKIE, value: name, url: cloud.url, httpOnly: true }])
+  if (!options.worker) await context.addInitScript(refuseWorkers)
   if (options.fakeClock) await context.clock.install()
   if (options.input !== 'voice') await context.addInitScript(switchToTyping)
   return deviceOn(await context.newPage(), name, cloud)
@@ -156,4 +159,10 @@ function wordsOfBubbles(bubbles: Element[], trimmings: string): string[] {
     for (const trimming of copy.querySelectorAll(trimmings)) trimming.remove()
     return copy.textContent.trim()
   })
+}
+
+/** Runs in the page, as a private window would answer. */
+function refuseWorkers(): void {
+  if (typeof ServiceWorkerContainer === 'undefined') return
+  ServiceWorkerContainer.prototype.register = () => Promise.reject(new DOMException('Refused', 'SecurityError'))
 }

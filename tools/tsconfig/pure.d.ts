@@ -12,3 +12,7 @@ declare class TextDecoder {
 declare class TextEncoder {
   encode(text: string): Uint8Array
 }
+declare class URL {
+  constructor(address: string, base?: string)
+  href: string
+}

@@ -12,9 +12,12 @@ import {
 } from '@/app/account'
 import { renderMasterBrain } from '@/app/lang'
 import { openPrivacyDoc } from '@/app/platform'
+import { wsSend } from '@/net/ws'
+import { pullDashOnShow } from '@/ui/dash-pull'
 import { byId } from '@/ui/dom'
 import { initMeTab, syncMeTab } from '@/ui/metab'
 import { openMyComputers } from '@/ui/my-computers'
+import { me } from '../blocks'
 import { showConsent } from '../consent'
 import { getComputers } from '../roster'
 import { root } from '../state'
@@ -33,6 +36,10 @@ export function wireSettings(): void {
     confirmDeleteAccount,
     openDocument: openPrivacyDoc,
     onLogoutClick,
+    onApis: () => me.use((block) => block.onApis()),
+    onFeedback: () => me.use((block) => block.onFeedback()),
+    shellVerSuffix: () => me.now?.shellVerSuffix() ?? '',
+    onSettings: () => pullDashOnShow(wsSend),
   })
   onAccountChange(syncMeTab)
 }

@@ -1,0 +1,34 @@
+/**
+ * The update checker and the rollback watchdog. A classic script that starts itself and needs nothing of the app,
+ * for it matters most when the app does not start. It knows the app by `ewAppVer` and `ewBusy` alone.
+ */
+
+import { createChecker } from './ota/checker'
+import { markHealthy, nativeBehindWeb, openNativeRoad } from './ota/native'
+import { watchForRollback } from './ota/rollback'
+import { applyWeb, findWebUpdate } from './ota/web'
+import { inNativeShell } from './util/native-shell'
+
+/** By then the app has usually booted. */
+const SECOND_CHECK_MS = 3000
+const CHECK_EVERY_MS = 90_000
+const TICK_MS = 2500
+
+const checker = createChecker({ bundles: openNativeRoad(), markHealthy, nativeBehindWeb, findWebUpdate, applyWeb })
+const look = () => void checker.check(false)
+window.otaCheck = checker.check
+
+for (const type of ['pointerdown', 'touchstart', 'keydown', 'input']) {
+  addEventListener(type, checker.noteTouch, { capture: true, passive: true, once: true })
+}
+// The build raises this for a room that did not come. After two releases no cache has it any more.
+addEventListener('vite:preloadError', () => void checker.offerNow())
+document.addEventListener('visibilitychange', () => document.hidden || look())
+
+look()
+setTimeout(look, SECOND_CHECK_MS)
+setInterval(look, CHECK_EVERY_MS)
+setInterval(checker.tick, TICK_MS)
+
+// Inside a shell the live-update plugin takes a bad bundle back.
+if (!inNativeShell()) watchForRollback(() => location.reload())

@@ -1,0 +1,48 @@
+/** What stands behind the settings and the projects key, and what keeps the app at hand and its shell current. */
+
+import { wsSendForCurrentIdentity } from '@/app/account'
+import { APPVER } from '@/app-version'
+import { authPost } from '@/net/auth-api'
+import { makeGmailApi } from '@/net/gmail-api'
+import { mountHomeKey } from '@/ui/cosmos-entry'
+import { openFeedback } from '@/ui/feedback'
+import { openMyApis } from '@/ui/my-apis'
+import { openProjects } from '@/ui/projects'
+import { initShellUpdate } from '@/ui/shell-update'
+import { mayFail } from '@/util/attempt'
+import { hasShellPlugin, shellPlugin } from '@/util/native-shell'
+import { applySwPolicy } from '@/util/sw-policy'
+import { FRAME } from '@/wire/frames'
+import { root } from '../state'
+
+export { refreshMyApis } from '@/ui/my-apis'
+export { shellVerSuffix } from '@/ui/shell-update'
+
+export function wire(): void {
+  mountHomeKey('cosmos-projects', 'folder', 'proj.entry', openProjects)
+  void initShellUpdate()
+  // Not earlier: on a first visit the worker fetches the whole app. Under `npm run dev` it would hide every change.
+  if (import.meta.env.PROD) applySwPolicy(navigator, window)
+}
+
+export function onApis(): void {
+  const { gmailStatus } = makeGmailApi({ openOAuthUrl: (url) => void openOAuthUrl(url) })
+  openMyApis({ getList: () => root.myApisList, catalog: readCatalog, gmailStatus })
+}
+
+export function onFeedback(): void {
+  openFeedback((text) => wsSendForCurrentIdentity({ type: FRAME.USER_FEEDBACK, text, ver: APPVER }))
+}
+
+async function readCatalog(): Promise<unknown[] | undefined> {
+  const { ok, items } = (await mayFail('mcp', () => authPost('/mcp/catalog', {}, true)))?.j ?? {}
+  return ok === true && Array.isArray(items) ? items : undefined
+}
+
+async function openOAuthUrl(url: string): Promise<void> {
+  const overTheApp = () =>
+    shellPlugin('Browser')
+      ?.open?.({ url })
+      .then(() => true)
+  if (!hasShellPlugin('Browser') || !(await mayFail('mail link', overTheApp))) open(url, '_blank', 'noopener')
+}

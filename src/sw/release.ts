@@ -1,0 +1,44 @@
+/** This worker's release and its cache. Nothing here rejects: a cache that cannot be used holds nothing. */
+
+import { asRecord } from '@/util/read'
+import type { Release } from '@/util/release'
+import { cacheOf, isVersionCache, ROLLBACK_CACHE, ROLLBACK_URL } from '@/util/version-cache'
+
+declare const self: ServiceWorkerGlobalScope
+/** Written by the build. */
+declare const __RELEASE__: Release
+
+export const worker = self
+export const RELEASE = __RELEASE__
+export const CACHE = cacheOf(RELEASE.app)
+
+/** Without a name, from any cache. A script is asked for with other headers than it was stored under. */
+export function stored(key: string, cacheName?: string): Promise<Response | undefined> {
+  return caches.match(key, { cacheName, ignoreVary: true }).catch(() => undefined)
+}
+
+export async function store(key: string, response: Response): Promise<void> {
+  try {
+    if (response.ok) await (await caches.open(CACHE)).put(key, response)
+  } catch {
+    // The disk is full; the file is fetched again when it is next needed.
+  }
+}
+
+/** What the previous release has under `key`, while the page's marker says that this one is broken. */
+export async function rolledBack(key: string): Promise<Response | undefined> {
+  const marker = await stored(ROLLBACK_URL, ROLLBACK_CACHE)
+  const target = (await marker?.text().catch(() => '')) ?? ''
+  return isVersionCache(target) ? stored(key, target) : undefined
+}
+
+/** Which release the host hands out just now. Ask after a file has come: a release may have gone out meanwhile. */
+export async function releaseInForce(): Promise<'ours' | 'another' | 'unknown'> {
+  try {
+    const { app, build = RELEASE.build } = asRecord(await (await fetch('/version.json', { cache: 'no-store' })).json())
+    if (typeof app !== 'string') return 'unknown'
+    return app === RELEASE.app && build === RELEASE.build ? 'ours' : 'another'
+  } catch {
+    return 'unknown'
+  }
+}

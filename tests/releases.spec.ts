@@ -1,0 +1,329 @@
+/** Real service workers and real builds in turn: the start without a line, releases, rollbacks and pushes. */
+
+import { cp, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { beforeAll, inject } from 'vitest'
+import { buildInto } from './support/build-app'
+import { type Cloud, type Device, expect, test } from './support/journey'
+
+const BUILDS_MS = 240_000
+const WATCHDOG_MS = 15_000
+const SLOWLY = { timeout: 30_000 }
+
+let home = ''
+const built = (name: string) => join(home, name, 'dist')
+
+beforeAll(async () => {
+  home = await mkdtemp(join(tmpdir(), 'uvra-releases-'))
+  await Promise.all(['v2', 'v3'].map((version) => buildInto(join(home, version), { UVRA_RELEASE: version })))
+  return () => rm(home, { recursive: true, force: true })
+}, BUILDS_MS)
+
+/** A first visit, up to the moment in which the worker has everything and serves the page. */
+async function installed(opening: Promise<Device>): Promise<Device> {
+  const device = await opening
+  await device.page.waitForFunction(() => navigator.serviceWorker.controller?.state === 'activated')
+  return device
+}
+
+/** Has the browser look for a new worker, as it does by itself now and then, and waits until that one serves. */
+function workerChanges({ page }: Device): Promise<void> {
+  return page.evaluate(async () => {
+    const registration = await navigator.serviceWorker.ready
+    await registration.update()
+    const worker = registration.installing ?? registration.waiting ?? registration.active
+    while (worker && worker.state !== 'activated' && worker.state !== 'redundant') {
+      await new Promise((changed) => worker.addEventListener('statechange', changed, { once: true }))
+    }
+  })
+}
+
+const running = ({ page }: Device) => page.evaluate(() => window.ewAppVer).catch(() => 'reloading')
+const cacheNames = ({ page }: Device) => page.evaluate(async () => (await caches.keys()).sort())
+const requests = (cloud: Cloud, path: string) => cloud.journal.of('request').filter((one) => one.path === path)
+
+function stored({ page }: Device, name: string): Promise<string[]> {
+  return page.evaluate(
+    async (name) => (await (await caches.open(name)).keys()).map(({ url }) => new URL(url).pathname),
+    name,
+  )
+}
+
+/** The browser's own switch does not reach every request of a worker, so the service falls silent too. */
+async function cutOff(cloud: Cloud, device: Device): Promise<() => Promise<void>> {
+  const mend = cloud.faults.http(/./, { hang: true })
+  await device.setOffline(true)
+  return async () => {
+    mend()
+    await device.setOffline(false)
+  }
+}
+
+/** Lets the page's time pass until `state` holds. What it waits for, a request or a cache, takes real time. */
+async function untilLater(device: Device, state: () => Promise<boolean>): Promise<void> {
+  const later = async () =>
+    (await state().catch(() => false)) || device.page.clock.fastForward(WATCHDOG_MS).catch(() => {})
+  await expect.poll(later, SLOWLY).toBe(true)
+}
+
+async function offered(device: Device): Promise<void> {
+  const check = () => device.page.evaluate(() => window.otaCheck?.(false))
+  await expect.poll(check).toBe('ready')
+  await untilLater(device, () => device.page.locator('#otabar').isVisible())
+}
+
+test('after one visit the app starts without a line, in Russian, and every room opens', async ({ cloud, device }) => {
+  cloud.say('assistant', 'See you in the tunnel')
+  const phone = await installed(device({ worker: true }))
+  const { page } = phone
+  await expect.poll(() => phone.stored('tamsel_hist')).toContain('tunnel')
+  await expect.poll(() => stored(phone, 'echowell-v1'), SLOWLY).toContain('/vendor/vad-weights.bin')
+  const leftOut = /\.html$|auth|notices|cosmos-|three|vendor\/pdf|version\.json|sw\.js/
+  expect(
+    (await stored(phone, 'echowell-v1')).filter((path) => leftOut.test(path) && !/^\/assets\/.*\.js$/.test(path)),
+  ).toEqual([])
+
+  await page.evaluate(() => localStorage.setItem('ew_lang', 'ru'))
+  // The browser's own cache must not stand in for the worker's.
+  await (await phone.context.newCDPSession(page)).send('Network.clearBrowserCache')
+  await cutOff(cloud, phone)
+  await phone.visit('/?b=assistant')
+  await phone.bubble('See you in the tunnel').waitFor()
+  await page.locator('#histsearch').click()
+  await page.locator('input[type="search"]').waitFor()
+  await page.keyboard.press('Escape')
+  await phone.backToList()
+  await page.locator('#cosmos-projects').click()
+  await page.locator('#projects .me-note', { hasText: /[а-я]/ }).waitFor()
+  await page.keyboard.press('Escape')
+  await page.locator('#cosmos-settings').click()
+  await page.locator('#metab-feedback').click()
+  await expect.poll(() => page.locator('#feedback h2').textContent()).toMatch(/[а-я]/)
+
+  // Whatever else the build can ask for, today or once more rooms have been added.
+  const rooms = (await readdir(join(inject('buildDir'), 'dist/assets'))).filter((name) => name.endsWith('.js'))
+  const types = await page.evaluate(
+    (names) => Promise.all(names.map(async (name) => (await fetch(`/assets/${name}`)).headers.get('content-type'))),
+    rooms,
+  )
+  expect(new Set(types)).toEqual(new Set(['text/javascript; charset=utf-8']))
+})
+
+test('a tab that is open during a release keeps its own rooms; after two it offers a reload', async ({
+  cloud,
+  device,
+}) => {
+  // Without a dashboard no room is fetched ahead.
+  cloud.faults.refuse()
+  const first = await device({ worker: true, path: null })
+  await first.visit()
+  await installed(Promise.resolve(first))
+  await expect.poll(() => stored(first, 'echowell-v1'), SLOWLY).toContain('/vendor/vad-weights.bin')
+  const second = await first.newTab()
+  await second.page.locator('[data-blocks]').waitFor({ state: 'attached' })
+  const forget = async () => (await first.context.newCDPSession(first.page)).send('Network.clearBrowserCache')
+
+  cloud.faults.release(built('v2'))
+  await workerChanges(first)
+  await forget()
+  await first.page.locator('#cosmos-settings').click()
+  expect(await first.page.locator('#setpg-ver').textContent()).toContain('v1')
+  await expect.poll(() => stored(first, 'echowell-v2'), SLOWLY).toContain('/vendor/vad-weights.bin')
+  expect(requests(cloud, '/vendor/vad-weights.bin')).toHaveLength(1)
+
+  cloud.faults.release(built('v3'))
+  await workerChanges(first)
+  await forget()
+  expect(await cacheNames(first)).toEqual(['echowell-v2', 'echowell-v3'])
+  await second.page.locator('#cosmos-settings').click()
+  await second.page.locator('.setpg-failed').waitFor()
+  await second.page.locator('#otabtn').click()
+  await expect.poll(() => running(second), SLOWLY).toBe('v3')
+})
+
+test('"Switch" deletes nothing without a line, and with one it keeps what waits to be sent', async ({
+  cloud,
+  device,
+}) => {
+  const phone = await installed(device({ worker: true, fakeClock: true }))
+  const { page } = phone
+  await phone.open('assistant')
+  cloud.faults.release(built('v2'))
+  await offered(phone)
+  expect(await page.locator('#otabar').innerText()).toContain('A new version is ready · tap to switch')
+
+  const admit = cloud.faults.refuse()
+  await phone.setOffline(true)
+  await phone.say('Written before the update')
+  await page.locator('#otabtn').click()
+  await page.getByText('Could not switch · tap to try again').waitFor()
+  expect(await stored(phone, 'echowell-v1')).toContain('/')
+
+  await phone.setOffline(false)
+  await phone.backToList()
+  await page.locator('#cosmos-settings').click()
+  await page.locator('#setpg-update').click()
+  await expect.poll(() => running(phone), SLOWLY).toBe('v2')
+  admit()
+  await cloud.until('input_ack')
+  expect(cloud.texts('assistant').filter((text) => text.includes('before the update'))).toHaveLength(1)
+})
+
+test('a release whose root throws is rolled back, reported once, not offered, and left for the next', async ({
+  cloud,
+  device,
+  expectedErrors,
+}) => {
+  expectedErrors.push(/A broken release/, /boot_stall/, /web_rollback/)
+  const phone = await installed(device({ worker: true, fakeClock: true }))
+  const reports = () => cloud.journal.of('crash').filter(({ report }) => /^web_rollback/.test(String(report.reason)))
+
+  cloud.faults.release(built('v2'), { broken: true })
+  await phone.reload()
+  expect(await running(phone)).toBe('v1')
+  await workerChanges(phone)
+  await phone.reload()
+  expect(await running(phone)).toBeUndefined()
+  await untilLater(phone, async () => (await running(phone)) === 'v1')
+  await untilLater(phone, async () => reports().length > 0)
+
+  await phone.reload()
+  await phone.connected()
+  await phone.page.clock.fastForward(WATCHDOG_MS)
+  await expect.poll(() => phone.page.evaluate(() => window.otaCheck?.(false))).toBe('latest')
+  expect(reports()).toMatchObject([{ report: { reason: expect.stringContaining('echowell-v2 -> echowell-v1') } }])
+
+  cloud.faults.release(built('v3'))
+  await workerChanges(phone)
+  await phone.reload()
+  await expect.poll(() => running(phone)).toBe('v3')
+  await untilLater(phone, async () => (await phone.stored('ew_rollback_from')) === null)
+})
+
+test('a broken page behind which the mend has come in goes forward, not back', async ({
+  cloud,
+  device,
+  expectedErrors,
+}) => {
+  expectedErrors.push(/A broken release/, /boot_stall/)
+  const phone = await installed(device({ worker: true, fakeClock: true }))
+  cloud.faults.release(built('v2'), { broken: true })
+  await workerChanges(phone)
+  await phone.page.clock.pauseAt(Date.now() + 600_000)
+  await phone.reload()
+  expect(await running(phone)).toBeUndefined()
+
+  cloud.faults.release(built('v3'))
+  await workerChanges(phone)
+  await phone.page.clock.resume()
+  await untilLater(phone, async () => (await running(phone)) === 'v3')
+  expect(await phone.stored('ew_rollback_from')).toBeNull()
+})
+
+test('a release that lacks one file leaves the one before for the tunnel, and runs on the line', async ({
+  cloud,
+  device,
+}) => {
+  const phone = await installed(device({ worker: true }))
+  cloud.faults.http(/^\/assets\/settings-page-/, { status: 404 })
+  cloud.faults.release(built('v2'))
+  await workerChanges(phone)
+  expect(await stored(phone, 'echowell-v2')).not.toContain('/')
+
+  await phone.setOffline(true)
+  await phone.reload()
+  await phone.row('assistant').waitFor()
+  expect(await running(phone)).toBe('v1')
+
+  await phone.setOffline(false)
+  await phone.reload()
+  await phone.connected()
+  expect(await running(phone)).toBe('v2')
+  await expect.poll(() => stored(phone, 'echowell-v2')).toContain('/')
+})
+
+test('another build of the same version comes whole, with its changed vendor file', async ({ cloud, device }) => {
+  const phone = await installed(device({ worker: true }))
+  const { page } = phone
+  const root = () => page.locator('script[type="module"]').getAttribute('src')
+  const before = await root()
+
+  // The files of the second release, under the number of the first.
+  const rebuilt = built('again')
+  await cp(built('v2'), rebuilt, { recursive: true })
+  for (const file of ['sw.js', 'version.json'].map((name) => join(rebuilt, name))) {
+    await writeFile(file, (await readFile(file, 'utf8')).replace(/(["`])v2\1/g, '"v1"'))
+  }
+  const holdWorker = cloud.faults.http('/sw.js', { status: 503 })
+  cloud.faults.release(rebuilt)
+  for (const _ of ['refreshes in the background', 'would show what that stored']) {
+    await phone.reload()
+    await phone.connected()
+    expect(await root()).toBe(before)
+  }
+
+  await page.evaluate(async () => (await caches.open('echowell-v1')).put('/vendor/vad-worker.js', new Response('old')))
+  holdWorker()
+  await workerChanges(phone)
+  await cutOff(cloud, phone)
+  await phone.reload()
+  await phone.row('assistant').waitFor()
+  expect(await root()).not.toBe(before)
+  const detector = await page.evaluate(async () => (await fetch('/vendor/vad-worker.js')).text())
+  expect(detector).toBe(await readFile(join(rebuilt, 'vendor/vad-worker.js'), 'utf8'))
+})
+
+test('a push shows with the app open or closed, and its tap leads to the thread and never away', async ({
+  cloud,
+  device,
+}) => {
+  const phone = await installed(device({ worker: true }))
+  const { context, page } = phone
+  await context.grantPermissions(['notifications'])
+  const [worker] = context.serviceWorkers()
+  if (!worker) throw new Error('No worker')
+
+  // A page of no origin of ours holds the line to the browser, so that the app's can be closed.
+  const devtools = await context.newCDPSession(await context.newPage())
+  const registered = new Promise<string>((found) =>
+    devtools.on(
+      'ServiceWorker.workerRegistrationUpdated',
+      ({ registrations: [ours] }) => ours && found(ours.registrationId),
+    ),
+  )
+  await devtools.send('ServiceWorker.enable')
+  const registrationId = await registered
+
+  // The browser's own list of notifications drops one that is being shown just as it is read, so they are noted here.
+  await worker.evaluate(`{
+    const show = registration.showNotification.bind(registration)
+    self.shown = []
+    registration.showNotification = (title, options) => show(title, options).then(() => shown.push({ title, ...options }))
+  }`)
+  async function push(payload: object): Promise<void> {
+    const data = JSON.stringify(payload)
+    await devtools.send('ServiceWorker.deliverPushMessage', { origin: cloud.url, registrationId, data })
+    await expect.poll(() => worker?.evaluate('shown')).toMatchObject([{ title: 'UVRA', body: 'Done', tag: 'ew-task' }])
+  }
+  // No browser lets a test tap a notification, nor open or focus a window without that tap. The event is made by hand.
+  const tap = () =>
+    worker.evaluate<string>(`new Promise((did) => {
+      clients.openWindow = (url) => did('open ' + url)
+      WindowClient.prototype.focus = () => did('focus')
+      const notification = { ...shown.pop(), close() {} }
+      dispatchEvent(Object.assign(new Event('notificationclick'), { notification, waitUntil() {} }))
+    })`)
+
+  const thread = (await page.locator('.chatrow', { hasText: 'Nova' }).getAttribute('data-k')) ?? ''
+  await push({ body: 'Done', url: `/?b=${encodeURIComponent(thread)}` })
+  expect(await tap()).toBe('focus')
+  await page.locator('#brainname', { hasText: 'Nova' }).waitFor()
+
+  await page.close()
+  await expect.poll(() => worker.evaluate('clients.matchAll().then((all) => all.length)')).toBe(0)
+  await push({ body: 'Done', url: '/?b=assistant' })
+  expect(await tap()).toBe('open /?b=assistant')
+  await push({ body: 'Done', url: 'https://elsewhere.test/' })
+  expect(await tap()).toBe('open /')
+})
