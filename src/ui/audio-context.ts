@@ -19,6 +19,8 @@ const RESUME_TRIES = 4
 const RESUME_PAUSE_MS = 90
 /** A resume that the engine will not grant is never answered. */
 const RESUME_WAIT_MS = 400
+/** Wireless earphones can take seconds to wake. */
+const START_WAIT_MS = 3000
 const PROBE_MS = 60
 const PROBE_FRAMES = 128
 const HAND_OVER_MS = 1500
@@ -73,9 +75,9 @@ export function resumeWebAudioForOwner(): void {
   if (!nativeHasAudio() && !ctxRunning()) ctx?.resume().catch(() => {})
 }
 
-/** Without a tap. A new context takes a moment to run; one that the engine holds back never does. */
-export async function ctxRunsSoon(): Promise<boolean> {
-  if (ctx) await within(RESUME_WAIT_MS, ctx.resume(), null).catch(() => {})
+/** A new context takes a moment to run; one that the engine holds back never does. */
+export async function ctxRunsSoon(waitMs = START_WAIT_MS): Promise<boolean> {
+  if (ctx) await within(waitMs, ctx.resume(), null).catch(() => {})
   return ctxRunning()
 }
 
@@ -146,7 +148,7 @@ export function nativeHasAudio(): boolean {
 async function wake(): Promise<boolean> {
   ensureCtx()
   for (let tries = 0; tries < RESUME_TRIES && ctx && !ctxRunning(); tries++) {
-    if (!(await ctxRunsSoon())) await sleep(RESUME_PAUSE_MS)
+    if (!(await ctxRunsSoon(RESUME_WAIT_MS))) await sleep(RESUME_PAUSE_MS)
   }
   return ctxRunning()
 }

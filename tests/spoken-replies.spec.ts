@@ -1,0 +1,344 @@
+/** Spoken replies as they arrive, judged by what leaves the loudspeaker. */
+
+import { flatten } from '@/util/pcm'
+import { asList, asRecord, parseJson } from '@/util/read'
+import { type Device, expect } from './support/journey'
+import { bar, bars, remembered, test } from './support/listener'
+import { level } from './support/output-recorder'
+import { spokenReply, voiceFile } from './support/voice-frames'
+
+/** Longer than any test: it sounds until it is stopped. */
+const ENDLESS = level(0.9, 120_000)
+
+async function storedReplies(device: Device) {
+  const entries = asList(parseJson(await device.stored('tamsel_hist'))).map(asRecord)
+  return entries.filter(({ r }) => r === 'cc').map(({ brain, text, urls }) => [brain, text, asList(urls).length])
+}
+
+const busy = ({ page }: Device) => page.evaluate(() => window.ewBusy?.())
+
+test.for([24_000, 16_000])(
+  'pieces at %i Hz join without a gap, a click, a repeat or a swap, also behind long tasks',
+  async (rateHz, { cloud, phone, ear }) => {
+    await phone.page.evaluate(() => {
+      setInterval(() => {
+        for (const until = performance.now() + 80; performance.now() < until; );
+      }, 100)
+    })
+    // The first is long, so that the others are there in time on any machine. Not all end on a sample of the output.
+    const lengthsMs = [3000, 100, 1000, 100, 137, 20, 333, 100, 250]
+    const pieces = lengthsMs.map((ms, at) => level((at + 1) / 10, ms, rateHz))
+    const reply = spokenReply(cloud, 1)
+    reply.begin('Counting.', rateHz === 24_000 ? undefined : rateHz)
+    for (const piece of pieces) reply.pcm(piece)
+    reply.end('Counting.')
+    await expect.poll(async () => (await ear.heard()).at(-1)).toEqual([0.9, 250])
+    await expect.poll(ear.sounding).toBe(false)
+
+    const { rate, runs } = await ear.exactly()
+    expect(runs.map(([value]) => value)).toEqual([0.1, 0.2, 0.3, 0.4, 0.5, 0.6, 0.7, 0.8, 0.9])
+    const surplus = runs.map(([, samples], at) => Math.abs(samples - (Number(lengthsMs[at]) * rate) / 1000))
+    expect(Math.max(...surplus)).toBeLessThanOrEqual(1)
+  },
+)
+
+test('"speak" is heard, stored once, remembered as heard, and played again without a request', async ({
+  cloud,
+  phone,
+  ear,
+}) => {
+  cloud.script((turn) =>
+    turn.speak({
+      sentences: [
+        { text: '**One.**', sound: level(0.1, 600) },
+        { text: ' Two.', sound: level(0.2, 1000) },
+      ],
+    }),
+  )
+  await phone.say('speak')
+  await cloud.until('history', ({ reconcile }) => !!reconcile)
+  await expect.poll(() => bars(phone)).toEqual(['2″'])
+  await expect.poll(ear.sounding).toBe(false)
+  expect(await phone.bubbles()).toEqual(['speak', 'One. Two.'])
+  expect(await phone.page.locator('#log .time').count()).toBe(2)
+  expect(await busy(phone)).toBe(false)
+
+  await ear.forget()
+  await bar(phone, 'One.').click()
+  await expect.poll(ear.heard).toEqual([
+    [0.1, 600],
+    [0.2, 1000],
+  ])
+  expect(cloud.journal.of('request').filter(({ path }) => path.startsWith('/voice/'))).toEqual([])
+
+  await phone.reload()
+  await phone.open('assistant')
+  await expect.poll(() => bars(phone)).toEqual(['2″'])
+  expect(await phone.bubbles()).toEqual(['speak', 'One. Two.'])
+})
+
+test('files play in their order however they load, and what is broken is skipped', async ({ cloud, phone, ear }) => {
+  const release = cloud.faults.http('/voice/slow.wav', { hang: true })
+  const slow = cloud.me.files.get(voiceFile(cloud, level(0.1, 300)))
+  if (slow) cloud.me.files.set('/voice/slow.wav', slow)
+  const reply = spokenReply(cloud, 1)
+  for (const _ of ['once', 'again'])
+    cloud.faults.send({ type: 'voice_chunk', turn: 1, url: '/voice/slow.wav', text: 'A. ' })
+  reply.file('B. ', 'this is no sound')
+  reply.file('C. ', level(0.3, 300))
+  reply.begin('D.')
+  for (const piece of [level(0.4, 200), '*** no base64 ***', level(0.5, 200)]) reply.pcm(piece)
+  reply.name('D.', level(0.4, 3000))
+  await expect.poll(phone.bubbles).toEqual(['A. B. C. D.'])
+  release()
+  reply.end()
+
+  await expect.poll(ear.heard).toEqual([
+    [0.1, 300],
+    [0.3, 300],
+    [0.4, 200],
+    [0.5, 200],
+  ])
+  await expect.poll(() => busy(phone)).toBe(false)
+  expect(await remembered(phone, '/voice/slow.wav')).toEqual({ r: 1 })
+})
+
+test('replies take turns; one that was closed early is completed by its end', async ({ cloud, phone, ear }) => {
+  const first = spokenReply(cloud, 1)
+  const filler = spokenReply(cloud, 'flr1')
+  first.say('One.', level(0.1, 400))
+  filler.say('Hm.', level(0.2, 200))
+  filler.end('Hm.')
+  await expect.poll(ear.heard).toEqual([
+    [0.1, 400],
+    [0.2, 200],
+  ])
+  await expect.poll(() => storedReplies(phone)).toEqual([['assistant', 'One.', 1]])
+
+  first.say(' More.', level(0.3, 1300))
+  for (const _ of ['once', 'again']) first.end('One, and more.')
+  await expect.poll(ear.heard).toEqual([
+    [0.1, 400],
+    [0.2, 200],
+    [0.3, 1300],
+  ])
+  await expect.poll(() => storedReplies(phone)).toEqual([['assistant', 'One, and more.', 2]])
+  await expect.poll(() => remembered(phone, first.urls[0])).toEqual({ r: 1, d: 2 })
+  expect(await phone.bubbles()).toEqual(['One, and more.'])
+
+  // The cloud has restarted, and counts from 1 again.
+  const next = spokenReply(cloud, 1)
+  next.start()
+  next.say('Anew.', level(0.4, 200))
+  next.end()
+  await expect.poll(async () => (await ear.heard()).at(-1)).toEqual([0.4, 200])
+  expect(await phone.bubbles()).toEqual(['One, and more.', 'Anew.'])
+})
+
+test('a tap silences a reply with its later segments; it is then replayed whole, from its files', async ({
+  cloud,
+  phone,
+  ear,
+}) => {
+  const reply = spokenReply(cloud, 5)
+  reply.begin('Long.')
+  reply.pcm(ENDLESS)
+  await expect.poll(ear.sounding).toBe(true)
+  await bar(phone, 'Long.').click()
+  await expect.poll(ear.sounding).toBe(false)
+  await ear.forget()
+
+  reply.pcm(level(0.1, 100))
+  reply.name('Long.', level(0.1, 700))
+  reply.say(' Rest.', level(0.2, 1000))
+  reply.end()
+  const segment = spokenReply(cloud, '5.1')
+  segment.say('Segment.', level(0.3, 200))
+  segment.end()
+  const other = spokenReply(cloud, 6)
+  other.say('Other.', level(0.4, 200))
+  other.end()
+  await expect.poll(ear.heard).toEqual([[0.4, 200]])
+  expect(await remembered(phone, reply.urls[0])).toEqual({ r: 1 })
+
+  await bar(phone, 'Long.').click()
+  await expect.poll(ear.heard).toEqual([
+    [0.4, 200],
+    [0.1, 700],
+    [0.2, 1000],
+  ])
+  await expect.poll(() => bars(phone)).toEqual(['2″', 'unheard 1″', '1″'])
+  expect(cloud.journal.frames('playback_dead')).toEqual([])
+})
+
+test('the stop key silences the voice, and what was said stays playable', async ({ cloud, phone, ear }) => {
+  cloud.script((turn) => turn.speak({ sentences: [{ text: 'On and on.', sound: ENDLESS }] }))
+  await phone.say('go')
+  await expect.poll(ear.sounding).toBe(true)
+  await phone.page.locator('#send[data-mode="stop"]').click()
+  await expect.poll(() => bars(phone)).toEqual(['120″'])
+  await expect.poll(ear.sounding).toBe(false)
+  expect(await phone.bubbles()).toEqual(['go', 'On and on.'])
+  expect(await phone.page.locator('#log .time').count()).toBe(2)
+  await bar(phone, 'On and on.').click()
+  await expect.poll(ear.sounding).toBe(true)
+})
+
+test('in a suspended context a reply stays unheard and holds nobody up; a tap goes on with it', async ({
+  cloud,
+  phone,
+  ear,
+}) => {
+  const allow = await ear.suspend()
+  const reply = spokenReply(cloud, 1)
+  reply.say('Early.', level(0.1, 300))
+  await expect.poll(() => bars(phone)).toEqual(['unheard 1″'])
+  await expect.poll(() => busy(phone)).toBe(false)
+  await bar(phone, 'Early.').click()
+  await phone.page.getByText('Audio not ready; tap this message again to play').waitFor()
+  expect([await bars(phone), await ear.heard()]).toEqual([['unheard 1″'], []])
+
+  await allow()
+  await bar(phone, 'Early.').click()
+  await expect.poll(ear.heard).toEqual([[0.1, 300]])
+  reply.say(' Late.', level(0.2, 300))
+  await expect.poll(ear.heard).toEqual([
+    [0.1, 300],
+    [0.2, 300],
+  ])
+})
+
+test('a context that dies under a reply does not hold the player', async ({ cloud, phone, ear }) => {
+  const reply = spokenReply(cloud, 1)
+  reply.say('Cut.', ENDLESS)
+  reply.end()
+  await expect.poll(ear.sounding).toBe(true)
+  await phone.page.evaluate(() => recording.contexts[0]?.close())
+  spokenReply(cloud, 2).say('Next.', level(0.2, 300))
+  await expect.poll(async () => (await ear.heard()).at(-1)).toEqual([0.2, 300])
+})
+
+test('behind the list a reply is only booked; a tap in the middle of it fetches what was missed', async ({
+  cloud,
+  phone,
+  ear,
+}) => {
+  await phone.backToList()
+  const reply = spokenReply(cloud, 1)
+  reply.say('One.', level(0.1, 300))
+  reply.begin(' Two.')
+  reply.pcm(level(0.2, 100))
+  await phone.bubble('Two.').waitFor({ state: 'attached' })
+  expect(await phone.page.evaluate(() => recording.contexts.length)).toBe(0)
+
+  await phone.open('assistant')
+  await bar(phone, 'One.').click()
+  await expect.poll(ear.heard).toEqual([[0.1, 300]])
+  reply.pcm(level(0.2, 300))
+  reply.name(' Two.', level(0.2, 400))
+  reply.say(' Three.', level(0.3, 200))
+  await expect.poll(ear.heard).toEqual([
+    [0.1, 300],
+    [0.2, 400],
+    [0.3, 200],
+  ])
+})
+
+test.for([undefined, 'r1'])(
+  'a reply that is left and entered again is one message (id: %s)',
+  async (rid, { cloud, phone, ear }) => {
+    const reply = spokenReply(cloud, 1, { rid })
+    const elsewhere = spokenReply(cloud, 2, { brain: 'agent:nova' })
+    reply.say('A.', ENDLESS)
+    reply.begin(' B.')
+    elsewhere.say('Not here.', level(0.5, 200))
+    elsewhere.end()
+    await expect.poll(phone.toast).toContain('Nova')
+    await expect.poll(ear.sounding).toBe(true)
+
+    await phone.open('agent:nova')
+    await expect.poll(ear.sounding).toBe(false)
+    expect([await phone.bubbles(), await bars(phone)]).toEqual([['Not here.'], ['unheard …']])
+    reply.name(' B.', level(0.2, 200))
+    await phone.open('assistant')
+    await ear.forget()
+    reply.say(' C.', level(0.3, 200))
+    reply.end('A. B. C.')
+
+    await expect.poll(ear.heard).toEqual([[0.3, 200]])
+    await expect.poll(phone.bubbles).toEqual(['A. B. C.'])
+    await expect
+      .poll(async () => (await storedReplies(phone)).sort())
+      .toEqual([
+        ['agent:nova', 'Not here.', 1],
+        ['assistant', 'A. B. C.', 3],
+      ])
+    expect(await phone.page.locator('#log .time').count()).toBe(1)
+  },
+)
+
+test('after a cut in mid-sentence the reply goes on from the very point', async ({ cloud, phone, ear }) => {
+  cloud.freeze()
+  const sentences = [
+    { text: 'One.', sound: flatten([level(0.1, 200), level(0.2, 400)]) },
+    { text: ' Two.', sound: flatten([level(0.3, 400), level(0.4, 400)]) },
+    { text: ' Three.', sound: level(0.5, 200) },
+  ]
+  cloud.script((turn) => turn.speak({ sentences }))
+  await phone.say('go')
+  await expect.poll(ear.heard).toEqual([[0.1, 200]])
+  await phone.setOffline(true)
+  await cloud.skip(600)
+  await phone.setOffline(false)
+  await expect.poll(ear.heard).toEqual([
+    [0.1, 200],
+    [0.2, 400],
+  ])
+  await cloud.skip(2000)
+
+  await expect.poll(ear.heard).toEqual([
+    [0.1, 200],
+    [0.2, 400],
+    [0.3, 400],
+    [0.4, 400],
+    [0.5, 200],
+  ])
+  await expect.poll(phone.bubbles).toEqual(['go', 'One. Two. Three.'])
+})
+
+test('what cannot be resumed leaves the screen; what is replayed quietly makes no sound', async ({
+  cloud,
+  phone,
+  ear,
+}) => {
+  spokenReply(cloud, 1).say('Half.', ENDLESS)
+  await expect.poll(ear.sounding).toBe(true)
+  cloud.faults.gap()
+  cloud.faults.drop()
+  await expect.poll(phone.bubbles).toEqual([])
+  await expect.poll(ear.sounding).toBe(false)
+  await ear.forget()
+
+  const replayed = spokenReply(cloud, 2)
+  replayed.file('Quietly.', level(0.2, 200), { quiet: 1 })
+  replayed.end()
+  spokenReply(cloud, 3).say('Aloud.', level(0.3, 200))
+  await expect.poll(ear.heard).toEqual([[0.3, 200]])
+  expect((await bars(phone))[0]).toBe('unheard 1″')
+})
+
+test('a reply in one file plays by itself, or leaves its words', async ({ cloud, phone, ear }) => {
+  cloud.faults.send({ type: 'voice', url: voiceFile(cloud, level(0.1, 300)), text: 'Whole.' })
+  await expect.poll(ear.heard).toEqual([[0.1, 300]])
+  cloud.faults.send({ type: 'voice', url: voiceFile(cloud, 'no sound') })
+  await expect.poll(phone.bubbles).toEqual(['Whole.', 'No transcript for this one', '[voice generation failed]'])
+  await expect.poll(() => bars(phone)).toEqual(['1″', 'unheard …'])
+})
+
+test('a new topic takes a streaming reply with it', async ({ cloud, phone, ear }) => {
+  spokenReply(cloud, 1).say('Old topic.', ENDLESS)
+  await expect.poll(ear.sounding).toBe(true)
+  cloud.faults.send({ type: 'clear_brain', brain: 'assistant' })
+  await expect.poll(ear.sounding).toBe(false)
+  expect([await phone.bubbles(), await busy(phone)]).toEqual([[], false])
+})

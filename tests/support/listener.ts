@@ -1,0 +1,31 @@
+/** The `test` of journeys about sound: a phone in the assistant's chat, with an ear at its loudspeaker. */
+
+import type { Locator } from 'playwright-core'
+import { asRecord, parseJson } from '@/util/read'
+import { test as base, type Device } from './journey'
+import { type Ear, recordOutput } from './output-recorder'
+
+export const test = base.extend<{ ear: Ear }>({
+  async ear({ phone }, use) {
+    const ear = await recordOutput(phone)
+    await phone.open('assistant')
+    await use(ear)
+  },
+})
+
+/** The bar of the voice message with these words. */
+export function bar(device: Device, words: string): Locator {
+  return device.bubble(words).locator('.voice')
+}
+
+/** Each bar on screen as its state and its length: "unheard 2″". */
+export function bars({ page }: Device): Promise<string[]> {
+  return page
+    .locator('#log .voice')
+    .evaluateAll((all) => all.map((el) => `${el.className.replace('voice', '')} ${el.textContent}`.trim()))
+}
+
+/** What the device remembers of the message that begins with this file. */
+export async function remembered(device: Device, path = ''): Promise<unknown> {
+  return asRecord(parseJson(await device.stored('tamsel_vmeta')))[path]
+}

@@ -1,0 +1,157 @@
+/** Voice messages of the history: tap, stop, seek, the unread chain, and sound that cannot be had. */
+
+import { flatten } from '@/util/pcm'
+import { requestsTo, signIn, signOut } from './support/account'
+import { type Cloud, expect } from './support/journey'
+import { bar, bars, remembered, test } from './support/listener'
+import { level } from './support/output-recorder'
+import { spokenReply, voiceFile } from './support/voice-frames'
+
+function said(cloud: Cloud, text: string, ...sounds: (Float32Array | string)[]): string[] {
+  const urls = sounds.map((sound) => voiceFile(cloud, sound))
+  cloud.say('assistant', { kind: 'voice', text, urls })
+  return urls
+}
+
+test('a tap on an unheard reply plays it and the unheard ones below, then what was held back', async ({
+  cloud,
+  phone,
+  ear,
+}) => {
+  said(cloud, 'Above.', level(0.1, 200))
+  const [first = ''] = said(cloud, 'Tapped.', level(0.2, 300), level(0.3, 200))
+  cloud.say('assistant', { r: 'me', kind: 'voice', text: 'Mine.', url: voiceFile(cloud, level(0.9, 200)), durSec: 75 })
+  cloud.say('agent:nova', { kind: 'voice', text: 'Elsewhere.', urls: [voiceFile(cloud, level(0.8, 200))] })
+  cloud.say('assistant', { kind: 'voice', text: 'Expired.', urls: ['/voice/none.wav'] })
+  const [last = ''] = said(cloud, 'Below.', level(0.4, 200))
+  await expect.poll(() => bars(phone)).toEqual(['unheard …', 'unheard …', '75″', 'unheard …', 'unheard …'])
+  expect(requestsTo(cloud, first)).toBe(0)
+
+  const release = cloud.faults.http(last, { hang: true })
+  await bar(phone, 'Tapped.').click()
+  await expect.poll(() => requestsTo(cloud, last)).toBe(1)
+  const streaming = spokenReply(cloud, 1)
+  const finished = spokenReply(cloud, 2)
+  streaming.say('Streaming.', level(0.6, 200))
+  finished.say('Finished.', level(0.5, 200))
+  finished.end()
+  await phone.bubble('Finished.').locator('.md').waitFor()
+  release()
+
+  await expect.poll(ear.heard).toEqual([
+    [0.2, 300],
+    [0.3, 200],
+    [0.4, 200],
+    [0.5, 200],
+    [0.6, 200],
+  ])
+  await expect.poll(() => bars(phone)).toEqual(['unheard …', '1″', '75″', '…', '1″', '1″', '1″'])
+  expect([requestsTo(cloud, '/voice/none.wav'), await phone.toast()]).toEqual([1, ''])
+})
+
+test('a second tap ends the chain; a drag seeks; the keyboard plays and stops', async ({ cloud, phone, ear }) => {
+  const levels = async () => (await ear.heard()).map(([value]) => value)
+  said(cloud, 'Long.', flatten([level(0.1, 50_000), level(0.2, 50_000)]))
+  said(cloud, 'Next.', level(0.3, 200))
+  const long = bar(phone, 'Long.')
+  const filled = () => long.locator('.sp-fill').evaluate((fill) => Number.parseFloat(fill.style.width))
+  await long.click()
+  await expect.poll(filled).toBeGreaterThan(0)
+  await long.click()
+  await expect.poll(ear.sounding).toBe(false)
+  expect([await bars(phone), await filled()]).toEqual([['100″', 'unheard …'], 0])
+
+  await ear.forget()
+  const { x = 0, y = 0, width = 0 } = (await long.locator('.sp').boundingBox()) ?? {}
+  await phone.page.mouse.move(x + 5, y + 10)
+  await phone.page.mouse.down()
+  await phone.page.mouse.move(x + width * 0.6, y + 60, { steps: 4 })
+  await phone.page.mouse.up()
+  await expect.poll(levels).toEqual([0.2])
+  expect(await filled()).toBeGreaterThanOrEqual(59)
+
+  await long.press('Space')
+  await expect.poll(ear.sounding).toBe(false)
+  await long.press('Enter')
+  await expect.poll(levels).toEqual([0.2, 0.1])
+
+  // A live reply waits for a replay, and is not held back by a chain that was stopped.
+  await long.click()
+  spokenReply(cloud, 1).say('Live.', level(0.4, 200))
+  await expect.poll(levels).toEqual([0.2, 0.1, 0.4])
+})
+
+test('a message without sound says why, and counts as heard only when there is none to be had', async ({
+  cloud,
+  device,
+}) => {
+  const phone = await device({ fakeClock: true })
+  const errorLine = (text: string) => phone.page.getByText(text).waitFor({ state: 'attached' })
+  await phone.open('assistant')
+  cloud.say('assistant', { kind: 'voice', text: 'Gone.', urls: ['/voice/gone.wav'] })
+  cloud.say('assistant', { kind: 'voice', text: 'Never stored.' })
+  await bar(phone, 'Gone.').click()
+  await errorLine('This voice message expired, text shown instead')
+  await bar(phone, 'Never stored.').click()
+  await errorLine('This voice message has no stored audio, text shown instead')
+  expect(await phone.page.locator('.transcript.open').count()).toBe(2)
+  expect(await remembered(phone, '/voice/gone.wav')).toEqual({ r: 1 })
+
+  const [noise = ''] = said(cloud, '', 'this does not decode')
+  await bar(phone, 'No transcript for this one').click()
+  await expect
+    .poll(async () => {
+      await phone.page.clock.runFor(1000)
+      return phone.page.getByText("The voice message didn't load").count()
+    })
+    .toBe(1)
+  expect([requestsTo(cloud, noise), await bars(phone)]).toEqual([7, ['…', '…', 'unheard …']])
+})
+
+test('a file that is still being written is asked for again; a missing part does not shorten the message', async ({
+  cloud,
+  phone,
+  ear,
+}) => {
+  const [first = '', second] = said(cloud, 'Two parts.', level(0.1, 300), level(0.2, 1500))
+  const mend = cloud.faults.media({ empty: first, missing: second })
+  await bar(phone, 'Two parts.').click()
+  await expect.poll(ear.heard).toEqual([[0.1, 300]])
+  await expect.poll(() => bars(phone)).toEqual(['…'])
+
+  mend()
+  await bar(phone, 'Two parts.').click()
+  await expect.poll(ear.heard).toEqual([
+    [0.1, 300],
+    [0.1, 300],
+    [0.2, 1500],
+  ])
+  await expect.poll(() => remembered(phone, first)).toEqual({ r: 1, d: 2 })
+})
+
+test('a hidden page falls silent; the next person inherits no sound, mark or book', async ({ cloud, phone, ear }) => {
+  said(cloud, 'Long.', level(0.1, 100_000))
+  await bar(phone, 'Long.').click()
+  await expect.poll(ear.sounding).toBe(true)
+  const setHidden = (value: boolean) => {
+    Object.defineProperty(document, 'hidden', { value, configurable: true })
+    document.dispatchEvent(new Event('visibilitychange'))
+  }
+  await phone.page.evaluate(setHidden, true)
+  await expect.poll(ear.sounding).toBe(false)
+  await phone.page.evaluate(setHidden, false)
+
+  spokenReply(cloud, 1, { brain: 'agent:nova' }).say('A secret.', level(0.2, 200))
+  spokenReply(cloud, 2).say('Private.', level(0.3, 100_000))
+  await expect.poll(ear.sounding).toBe(true)
+  await signOut(phone)
+  await expect.poll(ear.sounding).toBe(false)
+  expect([await phone.bubbles(), await phone.stored('tamsel_vmeta')]).toEqual([[], null])
+
+  const next = cloud.account()
+  await signIn(phone, next.email)
+  await phone.connected()
+  spokenReply(cloud, 1, { brain: 'agent:nova' }).end('Hello.')
+  await expect.poll(() => phone.stored('tamsel_hist')).toContain('Hello.')
+  expect(await phone.stored('tamsel_hist')).not.toContain('/voice/')
+})
