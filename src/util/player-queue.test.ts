@@ -31,6 +31,15 @@ test('a reply that never closed keeps the sound for its own segments, and loses 
   expect(heard).toEqual(['a', 'a', 'a ended', 'b'])
 })
 
+test('an entry whose end throws still loses the sound', () => {
+  const { player, heard, reply } = stage()
+  const end = () => {
+    throw new Error('cannot store')
+  }
+  for (const entry of [{ ...reply('a', true), end }, reply('b')]) player.request(entry)
+  expect(heard).toEqual(['a', 'b'])
+})
+
 test('a replay that cannot start moves the queue on', async () => {
   const { player, heard, reply } = stage()
   const replay = player.replay(() => Promise.reject(new Error('cannot decode')))

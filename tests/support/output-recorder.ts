@@ -125,11 +125,8 @@ function installRecorder(): void {
       await (recording.held ? new Promise(() => {}) : this.ready)
       await super.resume()
     }
-
-    override createOscillator(): OscillatorNode {
-      return Object.assign(super.createOscillator(), { connect: (to: unknown) => to })
-    }
   }
+  Object.assign(OscillatorNode.prototype, { connect: (to: unknown) => to })
 }
 
 /** Runs in the page. */

@@ -1,0 +1,87 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import * as audio from './audio-context'
+
+/** A phone's audio, which does what no desktop engine can be made to do. */
+class PhoneContext extends AudioContext {
+  static wakes = true
+  told: AudioContextState = 'suspended'
+  wedged = false
+
+  override get state() {
+    return this.told
+  }
+  override get currentTime() {
+    return this.wedged ? 0 : Date.now()
+  }
+  override async resume() {
+    if (PhoneContext.wakes) this.told = 'running'
+    else await new Promise(() => {})
+  }
+  override async close() {
+    this.told = 'closed'
+    void super.close()
+  }
+}
+
+const world = { native: false, micInUse: false, touchMic: vi.fn(async () => {}) }
+
+async function resume(): Promise<boolean> {
+  const [running] = await Promise.all([audio.resumeIfNeeded(), vi.runAllTimersAsync()])
+  return running
+}
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.stubGlobal('AudioContext', PhoneContext)
+  PhoneContext.wakes = true
+  Object.assign(world, { native: false, micInUse: false }).touchMic.mockClear()
+  audio.initAudioContext({ nativeOwns: () => world.native, micInUse: () => world.micInUse, touchMic: world.touchMic })
+})
+
+afterEach(() => {
+  audio.closeCtx()
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
+
+test.for([
+  ['suspended', 0],
+  ['interrupted', 1],
+  ['closed', 1],
+] as const)('a context that is %s costs %i new ones', async ([told, made]) => {
+  Object.assign(audio.ensureCtx() ?? {}, { told })
+  const before = audio.ctxGen
+  expect([await resume(), audio.ctxGen - before]).toEqual([true, made])
+})
+
+test('a context that never answers is replaced once, and the tap gets its answer', async () => {
+  PhoneContext.wakes = false
+  const first = audio.ensureCtx()
+  const before = audio.ctxGen
+  expect([await resume(), audio.ctxGen - before, first?.state]).toEqual([false, 1, 'closed'])
+})
+
+test.for([
+  { wedged: true, call: 'no', resets: 1 },
+  { wedged: false, call: 'no', resets: 0 },
+  { wedged: true, call: 'starting', resets: 0 },
+  { wedged: true, call: 'starting during the probe', resets: 0 },
+])('the probe takes the microphone $resets times (wedged: $wedged, call: $call)', async ({ wedged, call, resets }) => {
+  Object.assign(audio.ensureCtx() ?? {}, { wedged })
+  audio.markAudioMaybeWedged()
+  world.micInUse = call === 'starting'
+  setTimeout(() => Object.assign(world, { micInUse: call !== 'no' }), 30)
+  expect([await resume(), await resume()]).toEqual([true, true])
+  expect(world.touchMic).toHaveBeenCalledTimes(resets)
+})
+
+test('from the hand-over on the page makes no context, until the shell gives the audio back', async () => {
+  const ours = audio.ensureCtx()
+  const handedOver = audio.yieldCtxToNative()
+  expect([audio.ensureCtx(), await handedOver, ours?.state]).toEqual([null, true, 'closed'])
+  world.native = true
+  audio.setWebAudioNativeClaimPending(false)
+  expect([audio.f32toBuf(new Float32Array(9), 16_000), await resume(), audio.getCtx()]).toEqual([null, false, null])
+  world.native = false
+  expect(await resume()).toBe(true)
+})
