@@ -23,6 +23,7 @@ import { wireNavigation } from './root/wiring/navigation'
 import { wireRoster } from './root/wiring/roster'
 import { wireSending } from './root/wiring/sending'
 import { wireSettings } from './root/wiring/settings'
+import { wireTalk } from './root/wiring/talk'
 import { wireThreads } from './root/wiring/threads'
 import { wireTranscript } from './root/wiring/transcript'
 import { attempt } from './util/attempt'
@@ -38,6 +39,7 @@ wireAccount() // who is signed in, and the gate
 wireLine() // the outbox and the choice of backend
 wireThreads() // history, and the thread on screen
 wireSending() // the composer, replies, the stop key
+wireTalk() // the call button
 wireRoster() // computers, agents, the home list
 attempt('navigation', wireNavigation) // list, chat and "Me"
 attempt('settings', wireSettings) // the settings page

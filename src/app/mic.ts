@@ -33,8 +33,7 @@ export function initCallMic(given: MicDeps): void {
 /** Fails with the platform's error. A chosen device that is gone is forgotten, and the default taken instead. */
 export async function getMicStream(): Promise<MediaStream> {
   if (deps?.nativeOwns()) throw new Error('Native voice owns the microphone')
-  // Browsers hide the microphone from a page that is not served securely.
-  if (!navigator.mediaDevices) throw new Error('HTTPS required')
+  requireMicrophoneAccess()
   try {
     return await navigator.mediaDevices.getUserMedia({ audio: micConstraints() })
   } catch (error) {
@@ -43,6 +42,11 @@ export async function getMicStream(): Promise<MediaStream> {
     local.remove(KEY)
     return getMicStream()
   }
+}
+
+/** Browsers hide the microphone from a page that is not served securely. */
+export function requireMicrophoneAccess(): void {
+  if (!navigator.mediaDevices) throw new Error('HTTPS required')
 }
 
 export function stopTracks(stream: MediaStream): void {

@@ -140,7 +140,7 @@ export async function createDetector(options: DetectorOptions): Promise<Detector
 }
 
 async function startWorklet(context: AudioContext, script: string): Promise<AudioWorkletNode> {
-  await context.audioWorklet.addModule(script)
+  await context.audioWorklet.addModule(script).catch(() => Promise.reject(unusableFiles()))
   const framer = new AudioWorkletNode(context, PROCESSOR, { channelCount: 1, channelCountMode: 'explicit' })
   // It puts out silence; but not every browser runs a node that leads nowhere.
   framer.connect(context.destination)
@@ -152,11 +152,15 @@ function startWorker(worker: Worker, weights: Blob): Promise<unknown> {
     worker.onmessage = ready
     worker.onerror = (event) => {
       event.preventDefault()
-      forgetFiles()
-      fail(new Error(t('vad.lib_fail')))
+      fail(unusableFiles())
     }
     weights.arrayBuffer().then((bytes) => worker.postMessage(bytes, [bytes]), fail)
   })
+}
+
+function unusableFiles(): Error {
+  forgetFiles()
+  return new Error(t('vad.lib_fail'))
 }
 
 async function runs(context: AudioContext): Promise<boolean> {

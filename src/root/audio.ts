@@ -4,8 +4,8 @@ import { t } from '@/i18n'
 import { setError } from '@/ui/notify'
 import { isAudioInterruption } from '@/util/audio-interruption'
 import { messageOf } from '@/util/read'
-import { playback } from './blocks'
-import { NVC, releaseMic, stopVoice } from './stand-ins'
+import { call, playback } from './blocks'
+import { NVC } from './stand-ins'
 
 export function stopPlayback(reason: string, bargeSent = false): void {
   playback.now?.stopPlayback(reason, bargeSent)
@@ -20,6 +20,11 @@ export function aiIsSpeaking(): boolean {
   return playback.now?.aiIsSpeaking() ?? false
 }
 
+/** Ends any call or recording. True when the microphone is known to be off. */
+export async function releaseMic(keepOffline: boolean): Promise<boolean> {
+  return call.now?.releaseMic(keepOffline) ?? true
+}
+
 /** True only when microphone and native call are known to be off; otherwise the identity must not change. */
 export async function stopAudioForIdentityBoundary(): Promise<boolean> {
   return (await releaseMic(true)) && NVC.stopForIdentitySwitch()
@@ -29,7 +34,11 @@ export async function stopAudioForIdentityBoundary(): Promise<boolean> {
 export function onAudioInterruption(rejection: PromiseRejectionEvent): void {
   if (!isAudioInterruption(messageOf(rejection.reason))) return
   rejection.preventDefault()
-  stopVoice()
+  onMicInterrupted()
+}
+
+export function onMicInterrupted(): void {
+  void call.now?.stopVoice()
   stopPlayback('voice_stop')
   setError(t('err.mic_interrupted'))
 }

@@ -31,3 +31,5 @@ export const steer = lateBlock(() => import('./wiring/steer'), {
 })
 
 export const me = lateBlock(() => import('./wiring/me'))
+
+export const call = lateBlock(() => import('./wiring/call'), { needs: [uplink, voiceSettings] })

@@ -25,7 +25,7 @@ import type { HistEntry } from '@/util/hist-entry'
 import { messageOf, recordsIn } from '@/util/read'
 import { clearTable } from '@/util/table'
 import type { Down } from '@/wire/types'
-import { playback, uplink } from './blocks'
+import { call, playback, uplink } from './blocks'
 import { onMsg } from './dispatch'
 import { clearReauthIdentityBoundary } from './identity'
 import { inTurn } from './in-turn'
@@ -74,6 +74,9 @@ export function afterHistoryFrame(frame: Down<'history'>, before: ReadonlySet<Hi
 function applyConnState(state: ConnectionState, detail: ConnectionDetail = {}): void {
   switch (state) {
     case 'connected':
+      setConn(state)
+      void call.now?.flushNativeTerminalDiagnostics()
+      break
     case 'connecting':
       setConn(state)
       break

@@ -1,6 +1,6 @@
 /** A phone freezes a hidden page and cuts its line. This is what happens as it goes and when it comes back. */
 
-import { callUnderWay, pttRecording } from '@/app/call-state'
+import { callUnderWay, nativeCallRunning, pttRecording } from '@/app/call-state'
 import { _auditAfterHistory, _net, activeBrain, setAuditAfterHistory } from '@/app/thread'
 import { connect, getReadyState, probeAlive } from '@/net/ws'
 import { isAuthGateOpen } from '@/ui/auth-gate'
@@ -8,8 +8,8 @@ import { consentGateBusy } from '@/ui/consent-web'
 import { initKeyboardFit } from '@/ui/keyboard-fit'
 import { armPending } from '@/util/pending'
 import { onAudioInterruption, stopPlayback } from './audio'
-import { playback } from './blocks'
-import { NVC } from './stand-ins'
+import { call, playback } from './blocks'
+import { CALLKA, NVC } from './stand-ins'
 import { replyBooks, root } from './state'
 
 const PROBE_MS = 5000
@@ -24,12 +24,14 @@ export function wirePageLife(): void {
 }
 
 function onHide(): void {
-  stopPlayback('leave_chat')
+  if (!nativeCallRunning && !CALLKA.held()) stopPlayback('leave_chat')
+  call.now?.onPageHidden()
   playback.now?.pauseSilencer()
 }
 
 /** No audio resumes here: coming back must not take the sound from a phone call or from music. */
 function onWake(): void {
+  call.now?.onPageVisible()
   if (root.active && !NVC.owns()) {
     // A socket that slept may only look open.
     if (getReadyState() > WebSocket.OPEN) void connect()

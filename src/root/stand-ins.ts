@@ -3,16 +3,6 @@
  * When a block arrives, its entry leaves this file and the imports of it point to the block.
  */
 
-// Voice calls and playback
-
-/** The header's resting text during a call. */
-export const callStatusText = () => ''
-
-/** True when the microphone is known to be off. */
-export const releaseMic = async (_stayOffline: boolean) => true
-
-export const stopVoice = () => {}
-
 // The native shells
 
 /** The native voice-call bridge. */
@@ -20,6 +10,12 @@ export const NVC = {
   owns: () => false,
   acceptsCredential: (_token: string) => false,
   updateCredential: () => {},
+  start: async () => false,
+  stop: async (_keepOffline: boolean) => true,
+  takeStartFailure: () => null,
+  pickupCapability: () => '',
+  voiceRideCapability: () => '',
+  setPickup: async (_order: unknown) => ({ ok: false }),
   bootstrap: async () => false,
   reclaimIfIdle: async () => false,
   stopForIdentitySwitch: async () => true,
@@ -31,6 +27,15 @@ export const NVC = {
 
 /** The device's audio session. */
 export const NA = { playOn: () => {}, playOff: () => {} }
+
+/** The Android shell's keep-alive of a web call. */
+export const CALLKA = {
+  available: () => false,
+  held: () => false,
+  start: async (_options: { lang: string }) => false,
+  stop: async () => {},
+  reset: async () => {},
+}
 
 /** The native chat surface. */
 export const NCI = {

@@ -12,6 +12,8 @@ interface PageMicrophone {
   unplug(): void
   /** The name of the error that every request fails with, or the empty text. */
   failure: string
+  /** The requests that wait for the user's answer, while the browser asks. */
+  waiting?: (() => void)[]
   devices: string[]
   /** The chosen device of every request, empty for the default. */
   asked: string[]
@@ -42,6 +44,10 @@ export async function plugMicrophone({ page }: { page: Page }) {
     unplug: () => page.evaluate(() => microphone.unplug()),
     /** From now on a request fails with an error of this name; the empty text ends that. */
     failWith: (failure: string) => page.evaluate((failure) => void Object.assign(microphone, { failure }), failure),
+    /** From now on a request waits, as it does while the browser asks for permission. */
+    askFirst: () => page.evaluate(() => void Object.assign(microphone, { waiting: [] })),
+    /** Lets the waiting requests have their streams, and tells how many there were. */
+    grant: () => page.evaluate(() => microphone.waiting?.splice(0).map((go) => go()).length),
     asked: () => page.evaluate(() => microphone.asked),
   }
 }
@@ -86,6 +92,7 @@ function installMicrophone(wavInBase64: string): void {
     async getUserMedia({ audio }: { audio: { deviceId?: { exact: string } } }) {
       const chosen = audio.deviceId?.exact ?? ''
       microphone.asked.push(chosen)
+      if (microphone.waiting) await new Promise<void>((go) => microphone.waiting?.push(go))
       if (microphone.failure) throw new DOMException('The microphone says no', microphone.failure)
       if (chosen && !microphone.devices.includes(chosen)) throw new DOMException('', 'OverconstrainedError')
       const { ctx, air } = enterRoom()

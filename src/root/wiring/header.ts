@@ -11,8 +11,8 @@ import { agentIdOf, initBrainId } from '@/util/brain-id'
 import { initBrainName } from '@/util/brain-name'
 import { shouldClearStaleStatus } from '@/util/status-selfheal'
 import { aiIsSpeaking } from '../audio'
+import { call } from '../blocks'
 import { getAgentName } from '../roster'
-import { callStatusText } from '../stand-ins'
 import { agentStatusMap, replyBooks, root } from '../state'
 
 const STALE_CHECK_MS = 2000
@@ -28,7 +28,7 @@ export function wireHeader(): void {
     brainnameEl: byId('brainname'),
     books: replyBooks,
     agentStatusOf: (thread) => agentStatusMap[agentIdOf(thread)],
-    callStatusText,
+    callStatusText: () => call.now?.callStatusText() ?? '',
     getDashReceived: () => root.dashReceived,
     setOrbState,
     onConnChange: showLineElsewhere,

@@ -7,8 +7,9 @@ import { applyBackendMode, initOnboard } from '@/app/onboard'
 import { markOrphanedLines } from '@/app/voice-send'
 import { onBackendChange } from '@/net/backend'
 import { initOutbox, outboxRelease } from '@/net/outbox'
+import { releaseMic } from '../audio'
 import { steer } from '../blocks'
-import { NVC, releaseMic } from '../stand-ins'
+import { NVC } from '../stand-ins'
 import { root } from '../state'
 
 /** Nothing that the user said or wrote leaves the device without login and consent. */

@@ -1,13 +1,14 @@
 /** The page's audio context, spoken replies, and the sound of voice messages. */
 
 import { callUnderWay, pttRecording } from '@/app/call-state'
-import { getMicStream } from '@/app/mic'
+import { getMicStream, stopTracks } from '@/app/mic'
 import { initPlayback } from '@/app/playback'
 import { initVoiceReport } from '@/net/voice-report'
 import { getCtx, initAudioContext, toneCtx } from '@/ui/audio-context'
 import { initSfx } from '@/ui/sfx'
+import { releaseMic } from '../audio'
 import { ensureSession } from '../connection'
-import { liveSayReply, NA, NCI, NVC, releaseMic } from '../stand-ins'
+import { liveSayReply, NA, NCI, NVC } from '../stand-ins'
 
 export {
   aiIsSpeaking,
@@ -33,5 +34,5 @@ export function wire(): void {
 
 async function touchMic(): Promise<void> {
   await releaseMic(false)
-  for (const track of (await getMicStream()).getTracks()) track.stop()
+  stopTracks(await getMicStream())
 }

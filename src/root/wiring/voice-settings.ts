@@ -8,7 +8,7 @@ import { applySpeakOff, initSpeakToggle, renderSpeakToggle } from '@/ui/speak-to
 import { applyVoiceByBrain, initVoiceSelect, renderVoices } from '@/ui/voice-select'
 import type { Dashboard } from '@/wire/types'
 import { stopPlayback } from '../audio'
-import { stopVoice } from '../stand-ins'
+import { call } from '../blocks'
 import { root } from '../state'
 
 export { applySpeakSettings, renderSpeakToggle } from '@/ui/speak-toggle'
@@ -19,7 +19,7 @@ export function wire(): void {
     headerKey: byId('speaktoggle'),
     voiceList: initVoiceSelect(),
     inCall: () => running,
-    hangup: stopVoice,
+    hangup: () => void call.now?.hangUp(),
     stopPlayback,
   })
   onLangChange(renderSpeakToggle)

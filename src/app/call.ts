@@ -1,0 +1,60 @@
+/**
+ * The voice call, and the voice message without one. Inside the iPhone shell a native runtime carries a call;
+ * everywhere else the page listens itself. Behind this door:
+ *
+ * - `start`, `stop`   from the tap to listening, and every way back
+ * - `web-call`        what one call on the page holds: microphone, detector, utterance group
+ * - `phase`           what the call button and the status line say
+ * - `pickup`          always on, or hold to talk
+ * - `deafness`        quiet reports about a call that hears nothing
+ * - `push-to-talk`    a message recorded outside a call; `space-key` holds either kind
+ */
+
+import { setStatus } from '@/app/head-status'
+import { t } from '@/i18n'
+import { CSW } from './call/deafness'
+import { type CallDeps, deps, setCallDeps } from './call/deps'
+import { updateOrb } from './call/phase'
+import { initPickup } from './call/pickup'
+import { listenToSpaceKey } from './call/space-key'
+import { startVoice } from './call/start'
+import { hangUp, stopForBackground, stopVoice } from './call/stop'
+import { running, setStarting, wasRunning } from './call-state'
+import './call/call.css'
+
+export { callStatusText } from './call/phase'
+export { CALLPTT } from './call/pickup'
+export { pttCancelRec, pttDown, pttUp } from './call/push-to-talk'
+export { releaseMic } from './call/stop'
+export { CSW, hangUp, startVoice, stopVoice, updateOrb }
+
+export function initCall(given: CallDeps): void {
+  setCallDeps(given)
+  initPickup()
+  listenToSpaceKey()
+  // An earlier page may have left it running.
+  void given.CALLKA.reset()
+}
+
+export function toggleCall(): void {
+  void (running ? hangUp() : startVoice())
+}
+
+/** For a change of microphone. True when a call runs again. */
+export async function restartCall(): Promise<boolean> {
+  if (!(await stopVoice())) return false
+  await startVoice()
+  return running
+}
+
+export function onPageHidden(): void {
+  stopForBackground()
+  CSW.suspend()
+}
+
+export function onPageVisible(): void {
+  if (!deps.NVC.owns()) setStarting(false)
+  stopForBackground()
+  CSW.resume(Date.now())
+  if (wasRunning) setStatus(t('voicecall.backagain'))
+}

@@ -1,0 +1,30 @@
+/** What the call button and the status line say about the call, from its flags alone. */
+
+import { t } from '@/i18n'
+import { setAttr, setText } from '@/ui/dom'
+import { running, starting } from '../call-state'
+import { _activity, setStatus } from '../head-status'
+import { deps } from './deps'
+import { CALLPTT } from './pickup'
+
+const PHASE_KEYS = ['voicecall.incall', 'voicecall.starting', 'voicecall.ptt_idle'] as const
+
+/** The status line's resting text: empty outside a call. */
+export function callStatusText(): string {
+  if (running) return CALLPTT.statusText() || t('voicecall.incall')
+  return starting ? t('voicecall.starting') : ''
+}
+
+export function updateOrb(): void {
+  const { orb, orbLabel, NCI } = deps
+  const key = running ? 'talk.end' : starting ? 'talk.starting' : 'talk.start'
+  setAttr(orbLabel, 'data-i18n', key)
+  setText(orbLabel, t(key))
+  setAttr(orb, 'data-label', t(key))
+  setAttr(orb, 'aria-label', t(key))
+  orb.classList.toggle('live', running)
+  orb.classList.toggle('starting', starting && !running)
+  NCI.sync()
+  // The words of a phase that is over must not stay; whatever else stands there is somebody else's.
+  if (PHASE_KEYS.some((phase) => t(phase) === _activity)) setStatus(callStatusText())
+}

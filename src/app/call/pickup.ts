@@ -1,0 +1,47 @@
+/** Joins the pickup controller to the call that runs. */
+
+import { uplinkBrain } from '@/net/active-brain'
+import { wsSend } from '@/net/ws'
+import { type CallPickup, createCallPickup } from '@/ui/call-ptt'
+import { hasStaged, markStagedRiding } from '@/ui/staged'
+import { FRAME } from '@/wire/frames'
+import { nativeCallRunning, running, voiceStartGeneration } from '../call-state'
+import { setStatus } from '../head-status'
+import { aiIsSpeaking, stopPlayback } from '../playback'
+import { trayStayedHint } from '../voice-ride'
+import { pushVoiceInput } from '../voice-uplink'
+import { deps } from './deps'
+import { callStatusText } from './phase'
+import { stopIfBlocked } from './stop'
+import { webCall } from './web-call'
+
+export let CALLPTT: CallPickup
+
+export function initPickup(): void {
+  CALLPTT = createCallPickup({
+    composeEl: deps.composeEl,
+    alive: () => running || nativeCallRunning,
+    setMic: (on) => webCall?.setMic(on),
+    send: (samples) => pushVoiceInput(samples, voiceStartGeneration),
+    blocked: stopIfBlocked,
+    interrupt: interruptForHold,
+    setStatus,
+    phaseStatus: callStatusText,
+    riding: markStagedRiding,
+    onShellSent() {
+      if (!deps.NVC.voiceRideCapability() && hasStaged()) trayStayedHint()
+    },
+    onPickup(mode) {
+      if (mode === 'ptt') webCall?.leaveContinuous()
+    },
+    nativePickup: (order) => deps.NVC.setPickup(order),
+    syncNative: () => deps.NCI.sync(),
+  })
+}
+
+/** Pressing a key to talk silences the assistant. The cloud hears of an interruption only when there was sound. */
+export function interruptForHold(): void {
+  const audible = aiIsSpeaking()
+  if (audible) wsSend({ type: FRAME.BARGE_IN, why: 'speech', brain: uplinkBrain() })
+  stopPlayback('ptt_press', audible)
+}

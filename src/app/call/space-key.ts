@@ -1,0 +1,46 @@
+/** On the chat screen the space key is held to talk, wherever it has nothing to type. */
+
+import { overlayOpen } from '@/ui/dialog'
+import { isComposing } from '@/ui/dom'
+import { currentTab } from '@/ui/tabnav'
+import { isTextEntry, spaceIntent } from '@/util/space-talk'
+import { callUnderWay, pttRecording } from '../call-state'
+import { deps } from './deps'
+import { CALLPTT } from './pickup'
+import { pttDown, pttUp } from './push-to-talk'
+
+let talking = false
+
+export function listenToSpaceKey(): void {
+  Object.assign(window, { __spaceTalk: { isTextEntry, spaceIntent } })
+  document.addEventListener('keydown', onKeyDown)
+  document.addEventListener('keyup', (key) => isSpace(key) && letGo())
+  // The key's way up would go to another window.
+  addEventListener('blur', letGo)
+}
+
+function onKeyDown(key: KeyboardEvent): void {
+  if (!isSpace(key) || key.defaultPrevented || isComposing(key) || !spaceChatActive()) return
+  if (spaceIntent(document.activeElement, deps.ta) === 'type') return
+  key.preventDefault()
+  if (key.repeat || talking || pttRecording) return
+  if (CALLPTT.isPtt()) talking = CALLPTT.press()
+  else if (!callUnderWay()) {
+    talking = true
+    void pttDown()
+  }
+}
+
+function letGo(): void {
+  if (!talking) return
+  talking = false
+  void (CALLPTT.holding() ? CALLPTT.release() : pttUp())
+}
+
+function isSpace({ key, code }: KeyboardEvent): boolean {
+  return key === ' ' || code === 'Space'
+}
+
+function spaceChatActive(): boolean {
+  return document.body.dataset.screen === 'chat' && currentTab() === 'chat' && !overlayOpen()
+}

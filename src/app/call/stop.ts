@@ -1,0 +1,101 @@
+/** Every way in which a call ends. A stop ends listening, never speaking: the reply under way may finish. */
+
+import { wsSend } from '@/net/ws'
+import { closeCtx } from '@/ui/audio-context'
+import { getOrbState, setOrbState } from '@/ui/orb'
+import { recOff } from '@/ui/rec-indicator'
+import { releaseWake } from '@/ui/silencer'
+import { attempt } from '@/util/attempt'
+import { hangUpCall } from '@/util/call-hangup'
+import { FRAME } from '@/wire/frames'
+import { blockIfNoConsent, blockIfNotLoggedIn } from '../account'
+import {
+  bumpVoiceStartGeneration,
+  callUnderWay,
+  nativeCallRunning,
+  pttRecording,
+  running,
+  setNativeCallRunning,
+  setRunning,
+  setStarting,
+  setWasRunning,
+} from '../call-state'
+import { setStatus } from '../head-status'
+import { refreshMics } from '../mic'
+import { NA } from '../platform'
+import { SPK } from '../playback'
+import { armCallSilenceWatch } from './deafness'
+import { deps } from './deps'
+import { updateOrb } from './phase'
+import { CALLPTT } from './pickup'
+import { endPushToTalk } from './push-to-talk'
+import { closeWebCall, webCall } from './web-call'
+
+/** The user's own wish, unlike all other stops. */
+export function hangUp(): Promise<boolean> {
+  return hangUpCall({ nativeOwned: isNative(), sendCallEnd: () => wsSend({ type: FRAME.CALL_END }), stop: stopVoice })
+}
+
+/** False when the shell did not confirm the stop: its call then still counts as running. */
+export async function stopVoice(keepOffline = false): Promise<boolean> {
+  const native = isNative()
+  const heldMic = running && !native
+  bumpVoiceStartGeneration()
+  CALLPTT.callEnded()
+  attempt('call', closeWebCall)
+  setStarting(false)
+  armCallSilenceWatch(false)
+
+  const stopped = !native || (await deps.NVC.stop(keepOffline))
+  setRunning(!stopped)
+  setNativeCallRunning(!stopped)
+  if (stopped) {
+    // Before the button is drawn: the native surface reads the gate along with it.
+    SPK.hangup()
+    comeToRest()
+    if (native) void refreshMics()
+    else {
+      void deps.CALLKA.stop()
+      if (heldMic) NA.recOff()
+      closeIdleCtx()
+    }
+  }
+  updateOrb()
+  return stopped
+}
+
+/** Ends whatever holds a microphone. True when it is known to be off. */
+export function releaseMic(keepOffline = false): Promise<boolean> {
+  endPushToTalk()
+  return callUnderWay() || webCall || deps.NVC.owns() ? stopVoice(keepOffline) : Promise.resolve(true)
+}
+
+/** A hidden page loses its microphone and its line, unless a shell keeps them. */
+export function stopForBackground(): void {
+  if (!running || nativeCallRunning || deps.CALLKA.held()) return
+  void stopVoice()
+  setWasRunning(true)
+}
+
+/** When the login or the consent has gone, its screen opens and the call ends. */
+export function stopIfBlocked(): boolean {
+  const blocked = blockIfNotLoggedIn() || blockIfNoConsent()
+  if (blocked && running) void stopVoice()
+  return blocked
+}
+
+/** Other apps get the device's audio back. */
+export function closeIdleCtx(): void {
+  if (!callUnderWay() && !pttRecording && !SPK.busy()) closeCtx()
+}
+
+function isNative(): boolean {
+  return nativeCallRunning || deps.NVC.owns()
+}
+
+function comeToRest(): void {
+  recOff()
+  if (getOrbState() !== 'speaking') setOrbState('')
+  setStatus('')
+  void releaseWake()
+}

@@ -1,0 +1,28 @@
+/** The voice call, hold-to-talk and the choice of microphone. */
+
+import { CALLPTT, initCall, restartCall, updateOrb } from '@/app/call'
+import { initCallMic, refreshMics } from '@/app/mic'
+import { onLangChange } from '@/app/on-lang'
+import { flushNativeTerminalDiagnostics } from '@/net/native-terminal-diagnostics'
+import { initRecIndicator } from '@/ui/rec-indicator'
+import { onMicInterrupted } from '../audio'
+import { ensureSession } from '../connection'
+import { CALLKA, NCI, NVC } from '../stand-ins'
+import { footer } from './talk'
+
+export { callStatusText, hangUp, onPageHidden, onPageVisible, releaseMic, stopVoice, toggleCall } from '@/app/call'
+export { flushNativeTerminalDiagnostics }
+
+export function wire(): void {
+  const { composeEl, ta, orb, orbLabel, wave, micSel } = footer
+  initRecIndicator(wave, orb)
+  initCall({ composeEl, ta, orb, orbLabel, ensureSession, onMicInterrupted, NVC, NCI, CALLKA })
+  initCallMic({ micSel, nativeOwns: () => NVC.owns(), restartCall })
+  updateOrb()
+  onLangChange(() => {
+    updateOrb()
+    CALLPTT.relabel()
+    if (micSel.length > 0) void refreshMics()
+  })
+  void flushNativeTerminalDiagnostics()
+}

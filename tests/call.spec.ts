@@ -1,0 +1,246 @@
+/** Talking to it: speech goes in through a microphone, and everything from there on is the app's own. */
+
+import { openSettings, signIn, signOut } from './support/account'
+import { type Caller, caller } from './support/call'
+import { type Cloud, expect, test } from './support/journey'
+
+const SENTENCE_SEC = 2.4
+const LONG_ANSWER = Array.from({ length: 40 }, (_, n) => `This is sentence number ${n} of a long answer.`).join(' ')
+
+const VOICE_FRAMES = ['barge_in', 'audio_start', 'audio_end', 'call_end', 'utterance_group_end']
+
+/** What the call has said to the service, without the sound. */
+const told = (cloud: Cloud) =>
+  cloud.journal.of('up').flatMap(({ frame }) => VOICE_FRAMES.filter((type) => type === frame.type))
+
+const reports = (cloud: Cloud) => cloud.journal.frames('client_voice_error').map(({ kind, step }) => step ?? kind)
+
+/** Goes on talking, so that the utterance is still open whenever the journey acts. */
+async function beginTalking({ mic, page }: Caller, cloud: Cloud): Promise<void> {
+  mic.speak(100).catch(() => {})
+  await page.locator('#talkbar.rec').waitFor()
+  await cloud.until('audio_start')
+}
+
+async function setHidden({ page }: Caller, hidden: boolean): Promise<void> {
+  await page.evaluate((value) => {
+    Object.defineProperty(document, 'hidden', { value, configurable: true })
+    document.dispatchEvent(new Event('visibilitychange'))
+  }, hidden)
+}
+
+test('a call of two turns: each is heard whole and answered aloud', async ({ device, cloud }) => {
+  cloud.hear('Will it rain?', 'And on Sunday?')
+  cloud.script((turn) => turn.say(turn.text === 'Will it rain?' ? 'No.' : 'A little.'))
+  const phone = await caller(device)
+  await phone.expectIdle()
+  await phone.startCall()
+  expect([await phone.label(), await phone.mic.open()]).toEqual(['● End call (in call)', 1])
+  expect(await phone.page.evaluate('ewBusy()')).toBe(true)
+
+  for (const answer of ['No.', 'A little.']) {
+    await phone.mic.speak()
+    const { durSec } = await cloud.until('stt')
+    expect(durSec).toBeGreaterThan(SENTENCE_SEC)
+    await phone.bubble(answer).locator('.voice:not(.playing, .unheard)').waitFor()
+    await cloud.until('reply_end')
+  }
+  await phone.button.click()
+  await phone.expectIdle()
+
+  const turn = ['audio_start', 'audio_end', 'utterance_group_end']
+  await expect.poll(() => told(cloud)).toEqual([...turn, ...turn, 'call_end'])
+  const transcripts = await phone.page.locator('#log .transcript').allTextContents()
+  expect([transcripts, await phone.status()]).toEqual([['Will it rain?', 'No.', 'And on Sunday?', 'A little.'], ''])
+})
+
+test('talking over a reply silences it, and a hang-up in mid-sentence sends nothing', async ({ device, cloud }) => {
+  cloud.script((turn) => turn.say(LONG_ANSWER))
+  const phone = await caller(device)
+  const playing = phone.page.locator('.voice.playing')
+  await phone.startCall()
+  await phone.mic.speak()
+  await cloud.until('audio_start')
+  await playing.waitFor()
+
+  await beginTalking(phone, cloud)
+  expect([await playing.count(), await phone.page.isVisible('#wave')]).toEqual([0, true])
+  expect(cloud.journal.frames('barge_in')).toEqual([{ type: 'barge_in', why: 'speech', brain: 'assistant' }])
+
+  await phone.button.click()
+  await phone.expectIdle()
+  await expect.poll(() => told(cloud).slice(3)).toEqual(['barge_in', 'audio_start', 'call_end', 'utterance_group_end'])
+  expect(await phone.page.locator('#log .bubble.me').count()).toBe(1)
+})
+
+test('in hold-to-talk the microphone is on only while the bar is held', async ({ device, cloud }) => {
+  cloud.script(() => {})
+  const phone = await caller(device)
+  const { page, mic } = phone
+  const hold = async () => {
+    await page.hover('#pttbar')
+    await page.mouse.down()
+    await expect.poll(mic.open).toBe(1)
+  }
+  await phone.startCall()
+  await beginTalking(phone, cloud)
+  await page.getByRole('button', { name: 'Hold to talk' }).click()
+  expect([await mic.open(), await page.locator('#log .bubble, #talkbar.rec').count()]).toEqual([0, 0])
+
+  await hold()
+  await page.mouse.move(200, 300)
+  await page.mouse.up()
+  expect(await mic.open()).toBe(0)
+
+  await hold()
+  await mic.speak()
+  await page.mouse.up()
+  expect(await mic.open()).toBe(0)
+  await cloud.until('stt')
+  expect(told(cloud)).toEqual(['audio_start', 'utterance_group_end', 'audio_start', 'audio_end'])
+  expect(cloud.journal.frames('audio_start')[1]).not.toHaveProperty('utteranceGroupId')
+
+  // The next call remembers.
+  await phone.button.click()
+  await phone.startCall()
+  expect([await mic.open(), await page.isVisible('#pttbar')]).toEqual([0, true])
+  await page.getByRole('button', { name: 'Always on' }).click()
+  await page.locator('#talkbar.rec').waitFor()
+})
+
+test('the space key talks where it has nothing to type', async ({ device, cloud }) => {
+  cloud.script(() => {})
+  const desktop = await caller(device, { size: 'desktop', storage: { ew_call_pickup: 'ptt' } })
+  const { page, mic } = desktop
+  const talk = async (end: () => Promise<unknown>) => {
+    await page.keyboard.down('Space')
+    await expect.poll(mic.open).toBe(1)
+    await page.keyboard.down('Space')
+    await mic.speak()
+    await end()
+    expect((await cloud.until('stt')).durSec).toBeGreaterThan(SENTENCE_SEC / 2)
+    expect(await mic.open()).toBe(0)
+  }
+  await page.click('#vtoggle')
+  await talk(() => page.evaluate(() => dispatchEvent(new Event('blur'))))
+  await page.keyboard.up('Space')
+  await page.keyboard.type('a b')
+  expect([await desktop.composer.inputValue(), await mic.asked()]).toEqual(['a b', ['']])
+
+  // In a call it holds the call's own bar, also with the focus on the key that would hang up.
+  await page.click('#vtoggle')
+  await desktop.startCall()
+  await talk(() => page.keyboard.up('Space'))
+  expect(await desktop.label()).toBe('● End call (in call)')
+})
+
+test('a microphone that is granted after it was given up is closed at once', async ({ device, cloud }) => {
+  const desktop = await caller(device, { size: 'desktop' })
+  const { page, mic } = desktop
+  await mic.askFirst()
+  await page.keyboard.down('Space')
+  await expect.poll(mic.asked).toHaveLength(1)
+  await page.keyboard.up('Space')
+  await desktop.button.click()
+  await expect.poll(mic.asked).toHaveLength(2)
+  await desktop.button.dispatchEvent('pointercancel')
+  expect(await desktop.label()).toBe('Connecting…')
+  await expect.poll(() => reports(cloud)).toEqual(['not_ready'])
+
+  await signOut(desktop)
+  expect(await mic.grant()).toBe(2)
+  await desktop.expectIdle()
+})
+
+test('signing out in mid-sentence ends the call, and the next person inherits nothing', async ({ device, cloud }) => {
+  const phone = await caller(device)
+  await phone.startCall()
+  await beginTalking(phone, cloud)
+  await signOut(phone)
+  await phone.expectIdle()
+
+  await signIn(phone, cloud.account({ email: 'bob@uvra.test' }).email)
+  const bytesSoFar = cloud.journal.frames('bytes').length
+  await phone.open('assistant')
+  await phone.button.click()
+  await phone.page.locator('#consentgate.open').waitFor()
+  expect([await phone.mic.open(), cloud.journal.frames('bytes').length]).toEqual([0, bytesSoFar])
+  expect([cloud.journal.frames('audio_end'), cloud.journal.frames('call_end')]).toEqual([[], []])
+
+  await phone.page.click('#consent_agree')
+  await phone.page.locator('#talkbar.live').waitFor()
+})
+
+test('a call ends when the page hides, and when consent is withdrawn', async ({ device, cloud }) => {
+  const phone = await caller(device)
+  await phone.startCall()
+  await setHidden(phone, true)
+  await phone.expectIdle()
+  await setHidden(phone, false)
+  expect(await phone.status()).toBe('Back in the call; tap to continue')
+
+  await phone.startCall()
+  await openSettings(phone)
+  await phone.page.click('#metab-consent')
+  await phone.page.click('#consent_withdraw')
+  await phone.expectIdle()
+  await phone.page.click('#consent_decline')
+  expect([await phone.page.isVisible('#consentgate'), told(cloud)]).toEqual([false, []])
+})
+
+interface Trouble {
+  name: string
+  says: string
+  /** Brings it about, and gives the operation that ends it. */
+  before?(phone: Caller): Promise<() => Promise<unknown>>
+  during?(phone: Caller): Promise<unknown>
+}
+
+const refusing = (error: string) => async (phone: Caller) => {
+  await phone.mic.failWith(error)
+  return () => phone.mic.failWith('')
+}
+
+const serving = (response: { status?: number; body?: string }) => async (phone: Caller) => {
+  await phone.context.route('**/vendor/vad-*', (route) => route.fulfill(response))
+  return () => phone.context.unroute('**/vendor/vad-*')
+}
+
+test.for<Trouble>([
+  { name: 'no microphone', before: refusing('NotFoundError'), says: 'No microphone detected' },
+  { name: 'a refused permission', before: refusing('NotAllowedError'), says: 'Microphone not authorized' },
+  { name: 'missing detector files', before: serving({ status: 404 }), says: 'VAD library not loaded' },
+  { name: "a hotel's page in their place", before: serving({ body: '<h1>Hi</h1>' }), says: 'VAD library not loaded' },
+  { name: 'an unplugged device', during: ({ mic }) => mic.unplug(), says: 'Microphone interrupted by the system' },
+  {
+    name: 'an insecure page',
+    says: 'Microphone failed to start: HTTPS required',
+    // Such a page has neither of the two.
+    async before({ page }) {
+      await page.evaluate(() => {
+        Object.defineProperty(navigator, 'mediaDevices', { value: undefined, configurable: true })
+        Object.defineProperty(AudioContext.prototype, 'audioWorklet', { value: undefined, configurable: true })
+      })
+      return () => page.evaluate('delete navigator.mediaDevices; delete AudioContext.prototype.audioWorklet')
+    },
+  },
+])('$name is told as it is, and the next call works', async ({ before, during, says }, { device, cloud }) => {
+  const phone = await caller(device)
+  const mend = await before?.(phone)
+  await phone.page.evaluate(keepErrors)
+  await (during ? phone.startCall().then(() => during(phone)) : phone.button.click())
+  await expect.poll(() => phone.page.evaluate('errorsShown')).toContain(says)
+  await phone.expectIdle()
+
+  await mend?.()
+  await phone.startCall()
+  await beginTalking(phone, cloud)
+})
+
+/** Runs in the page. The error line clears itself. */
+function keepErrors(): void {
+  const line = document.querySelector('#status-error') ?? document
+  const keep = () => line.textContent && Object.assign(window, { errorsShown: line.textContent })
+  Object.assign(window, { errorsShown: '' })
+  new MutationObserver(keep).observe(line, { childList: true })
+}
