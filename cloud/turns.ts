@@ -86,11 +86,9 @@ export function takeInput(account: Account, input: Input): void {
 }
 
 /** Work that nobody asked for in the chat; left undone when the thread has something better to do. */
-export function startChore(account: Account, thread: ThreadId, task: string, script: Script): boolean {
+export function startChore(account: Account, thread: ThreadId, task: string, script: Script): void {
   const { turn, queue } = deskOf(account, thread)
-  const free = !turn && queue.length === 0
-  if (free) void runTurn(account, thread, [], task, script)
-  return free
+  if (!turn && queue.length === 0) void runTurn(account, thread, [], task, script)
 }
 
 /** Ends the running turn where it is, and lets go of every line that was still waiting. */

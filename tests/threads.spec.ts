@@ -391,6 +391,6 @@ test('every kind of entry is shown in words', async ({ cloud, phone }) => {
       '📄 gone.png · This one is no longer available.',
       'Compacted.',
       'AppA notice.',
-      'Read cart.ts',
+      'Read files (1)›',
     ])
 })

@@ -81,9 +81,12 @@ export function startTeam(account: Account, { agentId }: AgentRow): void {
 export function handToNova({ account, say }: Turn): void {
   const nova = novaOf(account)
   const order = { task: 'Check the prices', words: 'Compare the shop’s prices with the price list.', work: checkPrices }
-  if (nova?.online && dispatch(account, nova, order)) {
-    say('I handed it to Nova, who needs half a minute. Watch it in Nova’s chat, stop it here, or type **stop all**.')
-  } else say('Nova cannot take a task just now. Try again in a moment.')
+  if (!nova?.online || nova.busy) {
+    say('Nova cannot take a task just now. Try again in a moment.')
+    return
+  }
+  say('I am handing it to Nova, who needs half a minute. Watch it in Nova’s chat, stop it here, or type **stop all**.')
+  dispatch(account, nova, order)
 }
 
 /** The assistant's "stop all". */

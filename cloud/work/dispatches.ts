@@ -25,14 +25,14 @@ export interface Order {
   work(turn: Turn): Promise<string>
 }
 
-/** False when the agent has something else to do. */
-export function dispatch(account: Account, agent: AgentRow, { task, words, work }: Order): boolean {
+/** Left undone when the agent has something else to do. */
+export function dispatch(account: Account, agent: AgentRow, { task, words, work }: Order): void {
   const who = computerOf(account, agent)?.name
   const live = { reqId: `job-${randomUUID()}`, task, who, at: account.clock.now() }
   const { agentId: aid, agentKind: k } = agent
   const lane: HelperLane = { i: 0, p: 0, l: words, t: task, st: 'running', startAt: live.at, aid, who, k }
 
-  return startChore(account, threadOfAgent(agent), task, async (turn) => {
+  startChore(account, threadOfAgent(agent), task, async (turn) => {
     const card = startBackground(account, { agentId: ASSISTANT, kind: 'agent', name: task, lanes: [lane] })
     let report = ''
     account.work.dispatches.set(live.reqId, { live, agent })

@@ -22,6 +22,8 @@ export interface AgentsDeps {
   agentNameOverrides: Table<string>
   benchTerminal: Table<TerminalRecord>
   updateBrainName(): void
+  /** The work line and the narration. */
+  redrawLiveWork(): void
 }
 
 /** A rename that is on its way: the name before it, the connection that took it, and when. */
@@ -52,6 +54,7 @@ export const frames: FrameHandlers = {
 /** Redraws whatever shows who is working. */
 export function agentLiveChanged(): void {
   renderMyComputersEntry()
+  deps.redrawLiveWork()
 }
 
 /** The end of a task ends a busy state, whatever the times say. */

@@ -14,17 +14,18 @@ import { table } from '@/util/table'
 import { FRAME } from '@/wire/frames'
 import type { Down, FrameHandlers, ThreadId, TurnId } from '@/wire/types'
 import { renderHead, setStatus, showThreadStatus } from './head-status'
-import { contentFrames, initContent } from './reply-frames/content'
+import { type ContentDeps, contentFrames, initContent } from './reply-frames/content'
 import { activeBrain } from './thread'
 
-export interface ReplyFramesDeps {
+export interface ReplyFramesDeps extends ContentDeps {
   MF: MsgFate
   /** A turn begins under this number, whatever had it before. */
   forgetReusedTurn(turn: TurnId): void
   replyBooks: ReplyBooks
   getAgentName(agentId: string): string
   setOrbState(state: '' | 'thinking' | 'reading'): void
-  SFX: { receive(): void }
+  /** Every log line of every agent. */
+  noteTaskLog(frame: Down<'task_log'>): void
 }
 
 /** A queued line's turn begins a moment after the one before it ended; only a longer silence means rest. */
@@ -48,7 +49,7 @@ export const frames: FrameHandlers = {
 
 export function initReplyFrames(given: ReplyFramesDeps): void {
   deps = given
-  initContent(given.SFX)
+  initContent(given)
 }
 
 /**
@@ -170,7 +171,9 @@ function onDoing({ brain, text, agent, act }: Down<'doing'>): void {
 }
 
 /** Only the cloud assistant's thinking is shown, and only until its reply begins. */
-function onTaskLog({ agentId, kind, text, turn }: Down<'task_log'>): void {
+function onTaskLog(frame: Down<'task_log'>): void {
+  const { agentId, kind, text, turn } = frame
+  deps.noteTaskLog(frame)
   if (agentId !== 'assistant' || kind !== 'thinking' || !isMasterId(activeBrain)) return
   if (!deps.replyBooks.replyMeta[activeBrain]?.spoke) onThinking(text, turn)
 }

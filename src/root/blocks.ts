@@ -15,6 +15,28 @@ export const playback = lateBlock(() => import('./wiring/playback'), {
   ],
 })
 
+export const work = lateBlock(() => import('./wiring/work'), {
+  frames: [
+    FRAME.AGENT_TOOL_EVENT,
+    FRAME.NARRATION_DELTA,
+    FRAME.DIFF_RESULT,
+    FRAME.AGENT_HELPER,
+    FRAME.AGENT_HELPERS_SYNC,
+    FRAME.HELPER_STOP_RESULT,
+    FRAME.ULTRA_ASK_HUMAN,
+    FRAME.ASK_DROP,
+    FRAME.ASK_SYNC,
+    FRAME.DISPATCH_LIVE,
+    FRAME.DISPATCH_LIVE_SYNC,
+    FRAME.STOP_ALL_CONFIRM,
+    FRAME.STOP_ALL_RESULT,
+    FRAME.NOTIFY,
+    FRAME.FEED_INIT,
+    FRAME.AGENT_MESSAGE,
+    FRAME.AGENT_ACK,
+  ],
+})
+
 export const voiceSettings = lateBlock(() => import('./wiring/voice-settings'))
 
 export const attach = lateBlock(() => import('./wiring/attach'))

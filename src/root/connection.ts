@@ -25,7 +25,7 @@ import type { HistEntry } from '@/util/hist-entry'
 import { messageOf, recordsIn } from '@/util/read'
 import { clearTable } from '@/util/table'
 import type { Down } from '@/wire/types'
-import { call, playback, uplink } from './blocks'
+import { call, playback, uplink, work } from './blocks'
 import { onMsg } from './dispatch'
 import { clearReauthIdentityBoundary } from './identity'
 import { inTurn } from './in-turn'
@@ -98,6 +98,7 @@ function applyConnState(state: ConnectionState, detail: ConnectionDetail = {}): 
 
 /** Nothing is said on screen: the history after the reconnect shows what really happened. */
 function onBlip(closeCode: number | undefined): void {
+  work.now?.resetAgentLiveSay()
   const wasReplying = dropInflightReplies()
   clearTable(agentStatusMap, benchTerminal)
   agentLiveChanged()

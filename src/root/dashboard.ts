@@ -15,7 +15,7 @@ import { sameThread, uKey } from '@/util/brain-id'
 import { asNumber, asText } from '@/util/read'
 import { noteServerTs } from '@/util/server-clock'
 import type { AgentRow, Dashboard, McpEndpoint, ThreadId } from '@/wire/types'
-import { attach, me, steer, voiceSettings } from './blocks'
+import { attach, me, steer, voiceSettings, work } from './blocks'
 import { fileAccountFigures, fileAgentRow } from './dashboard/caches'
 import { renderLocalAgent } from './dashboard/pairing'
 import { checkPendingLocalBrain } from './delegation'
@@ -47,7 +47,7 @@ const CONSUMERS: Record<string, Step[]> = {
 
   'speech language': [({ speechLang }) => noteSpeechPin(asText(speechLang))],
 
-  roster: [takeRoster, syncMeTab],
+  roster: [takeRoster, () => work.now?.syncDiffRows(), syncMeTab],
 
   'caches by agent': [fillAgentCaches],
 
@@ -77,6 +77,7 @@ export function applyServerResetEpoch(thread: ThreadId | undefined, epoch: numbe
   resetEpochByBrain[key] = epoch
   delete usageByBrain[key]
   steer.now?.noteRingUsage(key)
+  work.now?.onTopicCut(key)
   local.setJson(RESET_EPOCH_KEY, resetEpochByBrain)
   return true
 }

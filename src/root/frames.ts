@@ -15,7 +15,7 @@ import { permResultText, takePermChange } from '@/util/perm-pending'
 import { asList, asText } from '@/util/read'
 import { FRAME } from '@/wire/frames'
 import type { Down, FrameHandlers } from '@/wire/types'
-import { steer, uplink } from './blocks'
+import { steer, uplink, work } from './blocks'
 import { applyServerResetEpoch, runDash, takeMcpEndpoints } from './dashboard'
 import { updateBrainModel } from './header'
 import { permPending, usageByBrain } from './state'
@@ -55,6 +55,7 @@ function onAgentDone(frame: Down<'agent_done'>): void {
   applyAgentDone(frame)
   MF.agentDone(frame)
   endCancelledTurn(frame)
+  work.now?.onAgentDone(frame)
   agentLiveChanged()
 }
 
@@ -67,7 +68,10 @@ function onClearBrain({ brain, resetEpoch }: Down<'clear_brain'>): void {
   if (!asText(brain)) return
   if (isMasterId(brain)) endThinking()
   if (Number.isSafeInteger(resetEpoch) && Number(resetEpoch) >= 1) applyServerResetEpoch(brain, resetEpoch)
-  else clearBrainData(uKey(brain))
+  else {
+    clearBrainData(uKey(brain))
+    work.now?.onTopicCut(brain)
+  }
   HS.clearLine(brain, resetEpoch)
   if (!sameThread(brain, activeBrain)) return
   setStatus('')

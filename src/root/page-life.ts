@@ -8,7 +8,7 @@ import { consentGateBusy } from '@/ui/consent-web'
 import { initKeyboardFit } from '@/ui/keyboard-fit'
 import { armPending } from '@/util/pending'
 import { onAudioInterruption, stopPlayback } from './audio'
-import { call, playback } from './blocks'
+import { call, playback, work } from './blocks'
 import { CALLKA, NVC } from './stand-ins'
 import { replyBooks, root } from './state'
 
@@ -37,6 +37,7 @@ function onWake(): void {
     if (getReadyState() > WebSocket.OPEN) void connect()
     else probeAlive(PROBE_MS)
   }
+  work.now?.expireStaleAsks()
 
   // Whatever landed during the sleep must be on screen: checked after the next history, or when none comes.
   setAuditAfterHistory(AUDIT_PATH)

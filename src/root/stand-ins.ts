@@ -53,10 +53,3 @@ export const fillNativeComposer = (_text: string) => false
 
 /** Ends the shell's own push registration. */
 export const nativePushLogout = async () => {}
-
-// Agents' live work
-
-export const liveSayReply = (_thread: string, _frame: { text?: string }) => {}
-
-/** An agent's background tasks that are queued or running. */
-export const helperLive = (_agentId: string) => ({ n: 0 })

@@ -28,6 +28,7 @@ export interface SettingsDeps {
   openLoginGate(): void
   openVerifyGate(): void
   openMyComputers(): void
+  openMessages(): void
   reviewConsent(): void
   confirmDeleteAccount(): void
   openDocument(path: string): void
@@ -99,8 +100,13 @@ function verify(deps: SettingsDeps): Section {
   }
 }
 
-function general(): Section {
-  return { el: group({ title: 'setpg.grp.general' }, h('div', { id: 'langslot', class: 'setpg-block' })) }
+function general(deps: SettingsDeps): Section {
+  const messages = opener(
+    { id: 'metab-msg', onclick: () => deps.openMessages() },
+    icon('message-circle'),
+    label('metab.msg'),
+  )
+  return { el: group({ title: 'setpg.grp.general' }, h('div', { id: 'langslot', class: 'setpg-block' }), messages) }
 }
 
 function connections(deps: SettingsDeps): Section {

@@ -12,7 +12,7 @@ import { detailOf, elapsedText, sentence, stepOf } from './activity-humanize/sen
 import { useT } from './activity-humanize/texts'
 import { clockText, EDIT_SHOW, rowsOfWork, summaryOf, workLastAt, workView } from './activity-humanize/work'
 
-export { type DiffBlock, type DiffRow, hasDiffText } from './activity-humanize/diff'
+export { type DiffBlock, type DiffRow, type DiffSheet, hasDiffText } from './activity-humanize/diff'
 export { type DiffHandle, diffIdOf, type EditedFile, type LineCounts } from './activity-humanize/edits'
 export type { ActivityRow } from './activity-humanize/rows'
 export type { EditsCard, StepEntry, WorkView } from './activity-humanize/work'

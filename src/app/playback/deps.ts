@@ -5,7 +5,7 @@ import type { ThreadId } from '@/wire/types'
 export interface PlaybackDeps {
   ensureSession(): void
   /** An agent's live narration gives way to its reply. */
-  liveSayReply(thread: ThreadId, frame: { text?: string }): void
+  liveSayReply(thread: ThreadId, frame: { type?: string; text?: string }): void
   /** The device's audio session. */
   NA: { playOn(): void; playOff(): void }
   NCI: { sync(): void }

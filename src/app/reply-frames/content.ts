@@ -11,28 +11,35 @@ import type { Down, FrameHandlers, ThreadId } from '@/wire/types'
 import { beginSpeak } from '../head-status'
 import { addLive, dropDupNarrationDom, noteNewReply } from '../thread'
 
+export interface ContentDeps {
+  SFX: { receive(): void }
+  /** The agent's live narration gives way to its reply. */
+  liveSayReply(thread: ThreadId, frame: Down<'cctext'>): void
+}
+
 /** Pieces that follow each other faster than this just appear: a dozen entrances at once only cost frames. */
 const BURST_MS = 120
 
-let tones: { receive(): void }
+let deps: ContentDeps
 let lastPieceAt = 0
 
 export const contentFrames: FrameHandlers = {
-  [FRAME.CCTEXT]: ({ brain, text }) => onWords(brain, { kind: 'text', text }),
+  [FRAME.CCTEXT]: onWords,
   [FRAME.FILE]: onFile,
 }
 
-export function initContent(SFX: typeof tones): void {
-  tones = SFX
+export function initContent(record: ContentDeps): void {
+  deps = record
 }
 
-function onWords(brain: ThreadId | undefined, piece: Omit<HistEntry, 'r'>): void {
-  const thread = brain || activeBrain
-  const text = asText(piece.text)
+function onWords(frame: Down<'cctext'>): void {
+  const thread = frame.brain || activeBrain
+  const text = asText(frame.text)
+  deps.liveSayReply(thread, frame)
   beginSpeak(thread)
   if (!text.trim()) return
   if (isOpenThread(thread)) dropDupNarrationDom(text)
-  deliver(thread, piece)
+  deliver(thread, { kind: 'text', text })
 }
 
 function onFile(frame: Down<'file'>): void {
@@ -44,7 +51,7 @@ function onFile(frame: Down<'file'>): void {
 function deliver(thread: ThreadId, piece: Omit<HistEntry, 'r'>): HTMLElement | undefined {
   const bubble = addLive({ r: 'cc', brain: thread, ...piece })
   if (bubble) {
-    tones.receive()
+    deps.SFX.receive()
     bubble.classList.toggle('ew-noenter', performance.now() - lastPieceAt < BURST_MS)
     lastPieceAt = performance.now()
     announce(spokenText(bubble))

@@ -17,6 +17,8 @@ export interface ThreadDeps {
   forgetThread(thread: ThreadId): void
   /** A thread's unseen mark changed. */
   redrawChatList(): void
+  /** What a merge has brought, before any of it is drawn. */
+  onLanded(entries: HistEntry[]): void
   /** `before` holds the entries that were there before the frame was merged. */
   afterHistoryFrame(frame: Down<'history'>, before: ReadonlySet<HistEntry>): void
 }

@@ -1,11 +1,10 @@
 /** Draws one history entry at the end of the log: work, receipts, thinking, the message itself, its time. */
 
-import { appendAboveResidents, appendNote, isNoticeKind, setStamp, stamp, textBubble } from '@/ui/bubble'
+import { appendAboveResidents, appendNote, isNoticeKind, rawTextOf, setStamp, stamp, textBubble } from '@/ui/bubble'
 import { compactMarkEl } from '@/ui/compact-mark'
 import { quoteBlock, tagBubble } from '@/ui/hist-tools'
 import { mediaBubble } from '@/ui/incoming-file'
 import { paintQueueMark } from '@/ui/msg-fate'
-import { plainWork } from '@/ui/plain-entries'
 import { receiptsEl } from '@/ui/receipts'
 import { sendWaitEl } from '@/ui/send-wait'
 import { appendThinkFold } from '@/ui/think-fold'
@@ -38,7 +37,7 @@ interface Drawing {
 export const views: EntryViews = {
   voice: drawSilentVoice,
   media: mediaBubble,
-  work: plainWork,
+  work: () => undefined,
   receipts: receiptsEl,
   compact: compactMarkEl,
 }
@@ -98,6 +97,10 @@ function messageBubble(entry: HistEntry, side: string, had: Element[] = []): HTM
   if (NEEDS_VIEW.voice(entry))
     return views.voice(entry, bubbleIn(had.filter((node) => madeBy.get(node) === views.voice)))
   if (NEEDS_VIEW.media(entry)) return views.media(entry)
+
+  // A reply that was heard live and now gains its work keeps its words, and whatever is selected in them.
+  const heard = side === 'cc' && entry.work ? bubbleIn(had.slice(0, 1)) : undefined
+  if (heard && rawTextOf(heard) === shownText(entry)) return heard
 
   const el = textBubble(side, shownText(entry))
   if (side !== 'me' || seqOf(entry)) return el

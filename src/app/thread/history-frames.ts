@@ -40,6 +40,7 @@ function onHistory(arrived: HistoryFrame): void {
   _net.flush()
 
   const { changed, landed } = merge(frame)
+  deps.onLanded(landed)
   void ackRenderedReplies(frame.entries)
   if (!frame.reconcile) showFullFrame(frame)
   else if (changed && sameThread(frame.brain, activeBrain)) showNews(landed, before)

@@ -7,8 +7,9 @@ import { initVoiceReport } from '@/net/voice-report'
 import { getCtx, initAudioContext, toneCtx } from '@/ui/audio-context'
 import { initSfx } from '@/ui/sfx'
 import { releaseMic } from '../audio'
+import { work } from '../blocks'
 import { ensureSession } from '../connection'
-import { liveSayReply, NA, NCI, NVC } from '../stand-ins'
+import { NA, NCI, NVC } from '../stand-ins'
 
 export {
   aiIsSpeaking,
@@ -29,7 +30,7 @@ export function wire(): void {
   initAudioContext({ nativeOwns: () => NVC.owns(), micInUse: () => callUnderWay() || pttRecording, touchMic })
   initSfx(toneCtx)
   initVoiceReport(getCtx)
-  initPlayback({ ensureSession, liveSayReply, NA, NCI, NVC })
+  initPlayback({ ensureSession, liveSayReply: (...reply) => work.now?.liveSayReply(...reply), NA, NCI, NVC })
 }
 
 async function touchMic(): Promise<void> {

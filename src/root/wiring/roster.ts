@@ -11,11 +11,10 @@ import { byId } from '@/ui/dom'
 import type { OnRename } from '@/ui/inline-rename'
 import { closeMyComputers, initMyComputers, renderMyComputersEntry } from '@/ui/my-computers'
 import { agentRowOf } from '@/util/brain-name'
-import { attach, steer, voiceSettings } from '../blocks'
+import { attach, steer, voiceSettings, work } from '../blocks'
 import { renderLocalAgent } from '../dashboard/pairing'
 import { updateBrainModel, updateBrainName } from '../header'
 import { getAgentName, getComputers } from '../roster'
-import { helperLive } from '../stand-ins'
 import { agentNameOverrides, agentStatusMap, benchTerminal, modelSelByBrain, root, slashByBrain } from '../state'
 
 export function wireRoster(): void {
@@ -24,6 +23,7 @@ export function wireRoster(): void {
     agentStatusMap,
     agentNameOverrides,
     benchTerminal,
+    redrawLiveWork: () => work.now?.followAgents(),
     updateBrainName,
   })
   initBrainSettings({
@@ -50,7 +50,7 @@ export function wireRoster(): void {
     getActiveBrain: () => activeBrain,
     getLine: connLine,
     liveOf: (agentId) => agentStatusMap[agentId],
-    bgOf: helperLive,
+    bgOf: (agentId) => work.now?.helperLive(agentId) ?? { n: 0 },
     pickThread: pickThreadLocal,
     onRename,
   })

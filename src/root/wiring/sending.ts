@@ -10,7 +10,7 @@ import { initReplyStop } from '@/ui/reply-stop'
 import { SFX } from '@/ui/sfx'
 import { agentIdOf } from '@/util/brain-id'
 import { stopPlayback } from '../audio'
-import { attach, playback } from '../blocks'
+import { attach, playback, work } from '../blocks'
 import { ensureSession } from '../connection'
 import { applyServerResetEpoch } from '../dashboard'
 import { getAgentName } from '../roster'
@@ -28,6 +28,8 @@ export function wireSending(): void {
   const { replyingByBrain } = replyBooks
 
   initReplyFrames({
+    liveSayReply: (...reply) => work.now?.liveSayReply(...reply),
+    noteTaskLog: (frame) => work.now?.onTaskLog(frame),
     forgetReusedTurn: (turn) => playback.now?.forgetReusedTurn(turn),
     MF,
     replyBooks,

@@ -17,7 +17,7 @@ import { pullDashOnShow } from '@/ui/dash-pull'
 import { byId } from '@/ui/dom'
 import { initMeTab, syncMeTab } from '@/ui/metab'
 import { openMyComputers } from '@/ui/my-computers'
-import { me } from '../blocks'
+import { me, work } from '../blocks'
 import { showConsent } from '../consent'
 import { getComputers } from '../roster'
 import { root } from '../state'
@@ -32,6 +32,7 @@ export function wireSettings(): void {
     openLoginGate,
     openVerifyGate,
     openMyComputers,
+    openMessages: () => work.use((block) => block.openMessages()),
     reviewConsent: () => showConsent(true),
     confirmDeleteAccount,
     openDocument: openPrivacyDoc,

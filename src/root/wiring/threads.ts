@@ -14,7 +14,7 @@ import { syncSendMode } from '@/ui/reply-stop'
 import { endThinking } from '@/ui/thinkline'
 import { agentIdOf } from '@/util/brain-id'
 import type { ThreadId } from '@/wire/types'
-import { attach, playback, steer, voiceSettings } from '../blocks'
+import { attach, playback, steer, voiceSettings, work } from '../blocks'
 import { afterHistoryFrame } from '../connection'
 import { updateBrainName } from '../header'
 import { agentStatusMap, replyBooks } from '../state'
@@ -42,9 +42,11 @@ export function wireThreads(): void {
       () => voiceSettings.now?.renderSpeakToggle(),
       () => attach.now?.followThread(),
       () => steer.now?.followThread(),
+      () => work.now?.followThread(),
     ],
     onThreadAsked: [updateBrainName, updateRelayUi, renderMyComputersEntry],
     forgetThread,
+    onLanded: (entries) => work.now?.liveSayLanded(entries),
     redrawChatList: renderMyComputersEntry,
     afterHistoryFrame,
   })

@@ -1,8 +1,9 @@
 /** The shape of each frame. The compiler holds it against the frame's type, field by field. */
 
-import type { DiffItem, FeedItem, HelperTask, MemberBackend, ReadRecords, ToolInput } from '@/wire/types'
+import type { DiffItem, FeedItem, HelperTask, MemberBackend, ReadRecords, StopAllTask, ToolInput } from '@/wire/types'
 import { uKey } from '../brain-id'
-import { agent, anything, type Fields, flag, id, number, tableOf, text, textOrNumber, thread } from '../shape'
+import { asNumber, isRecord } from '../read'
+import { agent, anything, type Fields, flag, id, number, read, tableOf, text, textOrNumber, thread } from '../shape'
 import { DASHBOARD, EFFORT, MCP_ENDPOINT, USAGE } from './dashboard'
 import { ENTRY } from './entry'
 
@@ -21,7 +22,7 @@ const DISPATCH = { reqId: id, task: text, who: text, at: number, doing: text }
 const MAIL = { messageId: id, from: text, to: text, at: number, threadId: text, agentId: id, computerId: id }
 const SLOT = { set: flag, mask: text, baseUrl: text }
 
-const FEED_ITEM: Fields<FeedItem> = { state: text, title: text, text: text, source: text, ts: number }
+export const FEED_ITEM: Fields<FeedItem> = { state: text, title: text, text: text, source: text, ts: number }
 
 const BACKEND: Fields<MemberBackend> = {
   current: text,
@@ -88,8 +89,16 @@ const DIFF_ITEM: Fields<DiffItem> = {
   st: text,
   why: text,
   path: text,
-  hunks: [{ os: number, ol: number, ns: number, nl: number, lines: [text] }],
+  // A line that fell out would give all below it the wrong numbers.
+  hunks: [{ os: number, ol: number, ns: number, nl: number, lines: [(line) => id(line) ?? ''] }],
   cut: flag,
+}
+
+const STOP_ALL_TASK: Fields<StopAllTask> = {
+  reqId: id,
+  task: text,
+  who: text,
+  parent: (value) => text(value) ?? flag(value),
 }
 
 export const FRAME_SHAPES: { [Name in keyof ReadRecords]: Fields<ReadRecords[Name]> } = {
@@ -224,20 +233,28 @@ export const FRAME_SHAPES: { [Name in keyof ReadRecords]: Fields<ReadRecords[Nam
   helper_stop_result: { agentId: agent, hid: id, status: text, reason: text },
   dispatch_live: { ...DISPATCH, state: text },
   dispatch_live_sync: { items: [DISPATCH], complete: flag },
-  diff_result: { agentId: agent, reqId: id, status: text, reason: text, items: [DIFF_ITEM] },
+  diff_result: {
+    agentId: agent,
+    reqId: id,
+    status: text,
+    reason: text,
+    items: [(item) => read<DiffItem>(DIFF_ITEM, item) ?? { id: '', st: 'gone' }],
+  },
   agent_message: { ...MAIL, subject: text, preview: text, kind: text },
   agent_ack: { ...MAIL, text: text, ackKind: text },
 
   ultra_ask_human: { reqId: id, question: text, kind: text },
-  ask_drop: { reqId: id },
-  ask_sync: { reqIds: [id] },
+  ask_drop: { reqId: text },
+  ask_sync: { reqIds: [text] },
   stop_all_confirm: {
-    confirmationId: id,
-    tasks: [{ reqId: id, task: text, who: text, parent: (value) => text(value) ?? flag(value) }],
+    confirmationId: text,
+    // Whole or not at all: nobody must confirm a list from which a task has fallen out.
+    tasks: (tasks) =>
+      Array.isArray(tasks) && tasks.every(isRecord) ? read<StopAllTask[]>([STOP_ALL_TASK], tasks) : undefined,
     createdAt: number,
-    expiresAt: number,
+    expiresAt: asNumber,
   },
-  stop_all_result: { confirmationId: id, status: text, stopped: [anything], notStopped: [anything] },
+  stop_all_result: { confirmationId: text, status: text, stopped: [anything], notStopped: [anything] },
 
   brain_added: { brain: { id: text, name: text } },
   brain_config: {

@@ -1,0 +1,144 @@
+/** What an agent is writing this moment, growing at the end of its thread until the real message takes its place. */
+
+import { activeBrain } from '@/net/active-brain'
+import { agentIdOf } from '@/util/brain-id'
+import type { HistEntry } from '@/util/hist-entry'
+import { type Book, claim, covers, grow, opens, type Segment, seal, sweep } from '@/util/narration-book'
+import { touch } from '@/util/recent'
+import { onWipe } from '@/util/wipe'
+import { FRAME } from '@/wire/frames'
+import type { Down, ThreadId, TurnId } from '@/wire/types'
+import type { LiveDeps } from './agent-work-line'
+import { logEl, scrollBottomIfPinned } from './bubble'
+import { h } from './dom'
+import { inNextFrame } from './frame'
+import { leave, reside } from './log-patch'
+import { renderMarkdown } from './mdrender'
+import './agent-live.css'
+
+interface Reply {
+  type?: string
+  text?: string
+  turn?: TurnId
+  /** "warn": the cloud's own remark, not the agent's answer. */
+  tone?: unknown
+}
+
+const AGENTS = 30
+/** A timer may fire a little early. */
+const EXPIRY_SLACK_MS = 20
+
+const books = new Map<string, Book>()
+const el = h('div', { class: 'als' })
+const paragraphs = new Map<Segment, { el: HTMLElement; text: string }>()
+
+let deps: LiveDeps
+let expiry = 0
+
+export function initAgentLiveSay(record: LiveDeps): void {
+  deps = record
+}
+
+export function noteLiveDelta({ agentId, text, done, at }: Down<'narration_delta'>): void {
+  if (!agentId || agentId === 'assistant' || !(done || text)) return
+  const book = touch(books, agentId, books.get(agentId) ?? { segments: [], cold: true }, AGENTS)
+  if (done) seal(book, jobOf(agentId), Date.now())
+  else grow(book, text, at ?? 0, jobOf(agentId), Date.now())
+  if (agentId === agentIdOf(activeBrain)) syncAgentLiveSay()
+}
+
+/** A stopped agent sends no seal, and its next words would be added to the stopped ones. */
+export function liveSayDone({ agentId }: Down<'agent_done'>): void {
+  const book = books.get(agentId)
+  if (book) seal(book, 0, Date.now())
+}
+
+/** Runs before the reply is drawn, so that its words never stand twice. */
+export function liveSayReply(thread: ThreadId, { type, text = '', turn, tone }: Reply): void {
+  const spoken = type === FRAME.VOICE_CHUNK || type === FRAME.VOICE_PCM_BEGIN
+  const answersTurn = turn !== undefined && tone !== 'warn'
+  giveWay(agentIdOf(thread), (book) => {
+    const covered = claim(book, (segment) => (spoken ? opens : covers)(text, segment))
+    // The cloud may have rewritten the reply, or joined it from two segments.
+    return (answersTurn && claim(book, (segment) => segment === book.segments.at(-1))) || covered
+  })
+}
+
+/** An older message that a reconnect brings back must not swallow newer words. */
+export function liveSayLanded(entries: readonly HistEntry[]): void {
+  for (const { r, brain, text, ts } of entries) {
+    if (r !== 'cc' || !text) continue
+    giveWay(agentIdOf(brain), (book) => claim(book, (segment) => !(ts && ts < segment.t0) && covers(text, segment)))
+  }
+}
+
+/** What has to go, goes at once. Words are drawn once a frame, however fast they come. */
+export function syncAgentLiveSay(): void {
+  const alive = aliveNow()
+  for (const [segment, paragraph] of paragraphs) {
+    if (alive.some((one) => one.segment === segment)) continue
+    paragraphs.delete(segment)
+    paragraph.el.remove()
+  }
+  if (paragraphs.size === 0) leave(el)
+  if (alive.length > 0) inNextFrame(paintFrame)
+
+  clearTimeout(expiry)
+  const next = Math.min(...alive.map(({ until }) => until))
+  if (Number.isFinite(next)) expiry = window.setTimeout(syncAgentLiveSay, next - Date.now() + EXPIRY_SLACK_MS)
+}
+
+/** Also after a blip: nobody knows which segments outlived the gap. */
+export function resetAgentLiveSay(): void {
+  books.clear()
+  syncAgentLiveSay()
+}
+onWipe('live narration', resetAgentLiveSay)
+
+function giveWay(agentId: string, retire: (book: Book) => boolean): void {
+  const book = books.get(agentId)
+  if (!book) return
+  sweep(book, jobOf(agentId), Date.now())
+  if (!retire(book) || agentId !== agentIdOf(activeBrain)) return
+  syncAgentLiveSay()
+  inNextFrame(skipEntrance)
+}
+
+/** The words were there already; fading them in again would look like a flicker. */
+function skipEntrance() {
+  return () => [...logEl.querySelectorAll(':scope > .bubble.cc:not(.dlive)')].at(-1)?.classList.add('ew-noenter')
+}
+
+function paintFrame() {
+  const changed = aliveNow().filter(({ segment }) => paragraphs.get(segment)?.text !== segment.text)
+  if (changed.length === 0) return undefined
+  return () => {
+    for (const { segment } of changed) if (!segment.gone) paint(segment)
+    if (!el.isConnected && paragraphs.size > 0) reside(el, { end: 'narration' })
+    scrollBottomIfPinned()
+  }
+}
+
+/** The blocks that are finished stay as they are: only the one that grows is laid out again. */
+function paint(segment: Segment): void {
+  const paragraph = paragraphs.get(segment)?.el ?? el.appendChild(h('div', { class: 'als-p md' }))
+  paragraphs.set(segment, { el: paragraph, text: segment.text })
+  const fresh = h('div')
+  renderMarkdown(segment.text, fresh)
+  const [had, wanted] = [[...paragraph.children], [...fresh.children]]
+  let same = 0
+  while (had[same]?.isEqualNode(wanted[same] ?? null)) same++
+  for (const block of had.slice(same)) block.remove()
+  paragraph.append(...wanted.slice(same))
+}
+
+function aliveNow() {
+  const agentId = agentIdOf(activeBrain)
+  const book = books.get(agentId)
+  return book ? sweep(book, jobOf(agentId), Date.now()) : []
+}
+
+function jobOf(agentId: string): number {
+  const status = deps.live(agentId)
+  return (status?.busy && status.startedAt) || 0
+}

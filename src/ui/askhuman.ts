@@ -1,0 +1,136 @@
+/** The bar at the top edge in which agents' questions are answered: one at a time, the oldest first, only by a tap. */
+
+import { lookUp, t } from '@/i18n'
+import { onWipe } from '@/util/wipe'
+import { type AskKind, losesLines, ViewAskHuman as rules } from '@/viewcore/askhuman'
+import { askSyncIsComplete } from '@/wire/fields-ask'
+import type { Down } from '@/wire/types'
+import { actions } from './agent-actions'
+import { h, setText } from './dom'
+import { toast } from './notify'
+import './askhuman.css'
+
+interface Question {
+  reqId: string
+  question: string
+  kind: AskKind
+  /** Counted from its arrival here, so never sooner than the cloud gives up. */
+  staleAfter: number
+}
+
+export const ASK_CLIENT_TTL_MS = 120_000
+/** The second half of a double tap must not answer a question that nobody has read. */
+const UNREAD_MS = 600
+const NOTICE_MS = 6000
+
+const labels = { 'aria-labelledby': 'ah-tag', 'aria-describedby': 'ah-body' }
+const bar = h('div', {
+  id: 'askhuman',
+  class: 'askhuman',
+  role: 'alertdialog',
+  'aria-live': 'assertive',
+  ...labels,
+  hidden: true,
+})
+const more = h('span', { class: 'ah-more' })
+
+let queue: Question[] = []
+let shown: Question | undefined
+let sending: Question | undefined
+let lastLeftAt = Number.NEGATIVE_INFINITY
+let deafUntil = 0
+
+export function initAskHuman(): void {
+  document.body.append(bar)
+}
+
+/** A repeat after a reconnect changes nothing. */
+export function pushAsk(frame: Down<'ultra_ask_human'>): void {
+  const { reqId, question } = frame
+  if (!rules.usable(frame) || queue.some((one) => one.reqId === reqId)) return
+  const kind = rules.kindOf(frame)
+  queue.push({ reqId, question, kind, staleAfter: Date.now() + (rules.ttlFor(kind) || ASK_CLIENT_TTL_MS) })
+  draw()
+}
+
+export function dropAsk(reqId: string): void {
+  keepOnly((one) => one.reqId !== reqId)
+}
+
+export function syncAsks(reqIds: string[]): void {
+  if (askSyncIsComplete(reqIds)) keepOnly(({ reqId }) => reqIds.includes(reqId))
+}
+
+/** On a tap and when the page wakes; while it is awake, the cloud withdraws what has run out. */
+export function expireStaleAsks(): void {
+  const stale = queue.filter(({ staleAfter }) => Date.now() > staleAfter)
+  if (stale.length === 0) return
+  keepOnly((one) => !stale.includes(one))
+  toast(t(stale.every(({ kind }) => kind) ? 'askhuman.handoffExpired' : 'askhuman.expired'), NOTICE_MS)
+}
+
+export function renderAskHuman(): void {
+  bar.replaceChildren(...(shown ? partsOf(shown) : []))
+  bar.classList.toggle('ah-handoff', shown?.kind === 'handoff')
+  bar.hidden = !shown
+  drawCount()
+}
+
+export function resetAskHuman(): void {
+  sending = undefined
+  keepOnly(() => false)
+}
+onWipe('approval requests', resetAskHuman)
+
+function keepOnly(test: (question: Question) => boolean): void {
+  queue = queue.filter(test)
+  draw()
+}
+
+/** The keys are replaced only with their question, so that no tap is lost and none goes astray. */
+function draw(): void {
+  if (queue[0] === shown) {
+    drawCount()
+    return
+  }
+  const now = performance.now()
+  if (shown) lastLeftAt = now
+  deafUntil = now - lastLeftAt < UNREAD_MS ? now + UNREAD_MS : 0
+  shown = queue[0]
+  renderAskHuman()
+}
+
+function drawCount(): void {
+  setText(more, queue.length > 1 ? t('askhuman.more', { n: queue.length - 1 }) : '')
+}
+
+function partsOf(asked: Question): HTMLElement[] {
+  const { question, kind } = asked
+  const tag = h('span', { id: 'ah-tag', class: 'ah-tag' }, rules.tagFor(kind, lookUp, 'askhuman.tag', ''))
+  // The line that did not fit may be the one that matters.
+  const lines = [...rules.parse(question).lines, ...(losesLines(question) ? ['…'] : [])]
+  const keys = rules.choicesFor(kind, lookUp).map(({ label, allow, primary }) => {
+    const look = { class: primary ? 'ah-btn ah-primary' : 'ah-btn', 'data-allow': Number(allow) }
+    return h('button', { ...look, onclick: () => void answer(asked, allow) }, label)
+  })
+  return [
+    h('div', { class: 'ah-hd' }, tag, more),
+    h(
+      'div',
+      { id: 'ah-body', class: 'ah-body' },
+      ...lines.map((line) => h('div', { class: 'ah-line', dir: 'auto' }, line)),
+    ),
+    h('div', { class: 'ah-risk' }, rules.noticeFor(kind, lookUp)),
+    h('div', { class: 'ah-acts' }, ...keys),
+  ]
+}
+
+async function answer(asked: Question, allow: boolean): Promise<void> {
+  if (asked !== shown || sending || performance.now() < deafUntil || actions.blockIfNotLoggedIn()) return
+  if (Date.now() > asked.staleAfter) return expireStaleAsks()
+  sending = asked
+  const sent = await actions.send(rules.decisionFrame(asked.reqId, allow))
+  if (sending !== asked) return
+  sending = undefined
+  if (sent) keepOnly((one) => one !== asked)
+}

@@ -1,0 +1,88 @@
+/**
+ * One key in the log for each task that the cloud assistant has handed to an agent, for as long as it runs. It says
+ * that a stop was asked for, never that the task has stopped: when it has, the key just goes.
+ */
+
+import { t } from '@/i18n'
+import { recordsIn } from '@/util/read'
+import { serverNow } from '@/util/server-clock'
+import { onWipe } from '@/util/wipe'
+import { DISPATCH_LIVE_SYNC_CAP } from '@/wire/fields-dispatch'
+import { FRAME } from '@/wire/frames'
+import type { Down, LiveDispatch } from '@/wire/types'
+import { actions } from './agent-actions'
+import { h, setText } from './dom'
+import { drawnEntries, leave, reside } from './log-patch'
+import './stop-keys.css'
+
+interface Row {
+  el: HTMLElement
+  key: HTMLButtonElement
+  at: number
+  /** Tells it from the others, while there are others. */
+  time: string
+}
+
+const book = new Map<string, Row>()
+
+export function onDispatchLive(frame: Down<'dispatch_live'>): void {
+  if (frame.state === 'running') begin(frame)
+  else end(frame.reqId)
+  relabelDispatches()
+}
+
+/** A list that may have been cut removes nothing. */
+export function onDispatchLiveSync({ items, complete }: Down<'dispatch_live_sync'>): void {
+  const running = recordsIn(items)
+  if (complete === true) for (const reqId of book.keys()) if (!running.some((item) => item.reqId === reqId)) end(reqId)
+  running.forEach(begin)
+  relabelDispatches()
+}
+
+export function relabelDispatches(): void {
+  const rows = [...book.values()]
+  const clocks = rows.map(({ at }) => new Date(at).toTimeString().slice(0, 8))
+  const minuteOf = (clock: string) => clock.slice(0, 5)
+  const times = clocks.map((clock) =>
+    clocks.filter((other) => minuteOf(other) === minuteOf(clock)).length > 1 ? clock : minuteOf(clock),
+  )
+  rows.forEach((row, at) => {
+    const nth = times.slice(0, at + 1).filter((time) => time === times[at]).length
+    row.time = rows.length > 1 ? `${times[at]}${nth > 1 ? ` (${nth})` : ''}` : ''
+    setText(row.key, t(row.time ? 'dispatch.live.stop_at' : 'dispatch.live.stop', { time: row.time }))
+  })
+}
+
+export function resetDispatchCancel(): void {
+  for (const reqId of book.keys()) end(reqId)
+}
+onWipe('stop keys of dispatched tasks', resetDispatchCancel)
+
+function begin({ reqId, at }: LiveDispatch): void {
+  if (!reqId || book.has(reqId)) return
+  const key = h('button', { class: 'dlive-btn', onclick: () => void askStop(reqId, row) })
+  const el = h('div', { class: 'bubble cc dlive', 'data-dlive': reqId, 'aria-live': 'polite' }, key)
+  const row = { el, key, at: at > 0 ? at : Date.now(), time: '' }
+  book.set(reqId, row)
+  // Behind the list nothing may be drawn yet, and "here" would mean above the whole conversation.
+  reside(el, drawnEntries().length > 0 ? 'here' : { at: serverNow() })
+  const [oldest = ''] = book.keys()
+  if (book.size > DISPATCH_LIVE_SYNC_CAP) end(oldest)
+}
+
+function end(reqId: string): void {
+  const row = book.get(reqId)
+  book.delete(reqId)
+  if (row) leave(row.el)
+}
+
+async function askStop(reqId: string, { key, time }: Row): Promise<void> {
+  if (actions.blockIfNotLoggedIn()) return
+  key.disabled = true
+  const sent = await actions.send({ type: FRAME.DISPATCH_CANCEL, reqId })
+  key.disabled = false
+  if (sent)
+    key.replaceWith(
+      h('span', { class: 'dlive-sent' }, t(time ? 'dispatch.live.sent_at' : 'dispatch.live.sent', { time })),
+    )
+}

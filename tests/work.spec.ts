@@ -1,0 +1,287 @@
+/** Watching an agent work, and answering it: steps, narration, diffs, questions, background tasks, stopping. */
+
+import { signIn } from './support/account'
+import { type Cloud, type Device, expect, test } from './support/journey'
+
+const textsOf = ({ page }: Device, selector: string) => page.locator(selector).allTextContents()
+const key = ({ page }: Device, name: string) => page.getByRole('button', { name, exact: true })
+
+/** Sends a line, and waits until its turn has begun on the service. */
+async function ask(cloud: Cloud, device: Device, line: string): Promise<void> {
+  await device.say(line)
+  await cloud.until('text', ({ text }) => text === line)
+}
+
+/** Live steps go only to a device that is known to look at the thread. */
+async function watch(cloud: Cloud, device: Device, thread: string): Promise<void> {
+  await device.open(thread)
+  await cloud.until('client_presence', ({ view }) => view === thread)
+}
+
+test('a turn goes from its first step to its folded summary, and to the diff behind it', async ({ cloud, phone }) => {
+  const { page } = phone
+  cloud.freeze()
+  await watch(cloud, phone, 'agent:atlas')
+  await ask(cloud, phone, 'Buy <b>stamps</b>')
+  for (const sentence of ['Running a command', 'Reading files (1)', 'Editing files (1)']) {
+    await expect.poll(() => textsOf(phone, '.awl-tx')).toEqual([sentence])
+    await cloud.skip(700)
+  }
+  await cloud.skip(300)
+  await page.locator('.als', { hasText: 'Done: I added' }).waitFor()
+
+  // From here on every painted frame must show these words exactly once, and at full strength.
+  const sightings = await page.evaluateHandle(() => {
+    const seen = new Set<string>()
+    new ResizeObserver(() => {
+      const showing = [...document.querySelectorAll('.als-p, .bubble.cc')].filter((el) =>
+        /Done: I/.test(el.textContent),
+      )
+      seen.add(showing.map((el) => getComputedStyle(el).opacity).join())
+    }).observe(pulse())
+    return seen
+
+    /** Changes its size in every frame, which is reported after all scripts of that frame and before its paint. */
+    function pulse() {
+      const el = document.body.appendChild(document.createElement('i'))
+      el.style.position = 'fixed'
+      el.animate({ width: ['0', '1000px'] }, { duration: 1000, iterations: Number.POSITIVE_INFINITY })
+      return el
+    }
+  })
+  const historyComes = cloud.faults.hold('history')
+  await cloud.skip(1000)
+  await phone.bubble('Done: I added').selectText()
+  await page.locator('.awl').waitFor({ state: 'detached' })
+  const selected = await page.evaluate(() => String(getSelection()))
+  historyComes()
+
+  await page.getByRole('button', { name: 'Ran commands (1), read files (1)' }).waitFor()
+  expect(await page.evaluate(() => String(getSelection()))).toBe(selected)
+  await page.locator('.wk-sum .wk-h').click()
+  expect(await textsOf(phone, '.wk-sum .wk-tx')).toEqual(['Run git status', 'Read NOTES.md'])
+  expect(await sightings.evaluate((seen) => [...seen])).toEqual(['1'])
+
+  await key(phone, 'NOTES.md · See what changed').click()
+  await expect
+    .poll(() => textsOf(phone, '.wkd-l'))
+    .toEqual(['@@ −1,2 +1,3 @@', '11# Notes', '22', '3+- Buy <b>stamps</b>'])
+  await phone.context.grantPermissions(['clipboard-read', 'clipboard-write'])
+  await key(phone, 'Copy').click()
+  await expect
+    .poll(() => page.evaluate(() => navigator.clipboard.readText()))
+    .toContain('+++ b/NOTES.md\n@@ -1,2 +1,3 @@')
+  await page.keyboard.press('Escape')
+
+  cloud.changeAgent('atlas', { diffOk: undefined })
+  await page.locator('.wk-f:not(.wk-dl)').waitFor()
+  expect(await page.locator('.wk-sum.open').count()).toBe(1)
+})
+
+test('a reader who scrolled up stays where they are while an agent works below', async ({ cloud, desktop }) => {
+  const { page } = desktop
+  cloud.freeze()
+  const early = cloud.me.clock.now()
+  for (let n = 1; n <= 40; n++) cloud.say('agent:atlas', { text: `Message ${n}.`, ts: early + n })
+  await watch(cloud, desktop, 'agent:atlas')
+  await desktop.bubble('Message 40.').waitFor()
+  await desktop.bubble('Message 20.').hover()
+  await page.mouse.wheel(0, -10)
+  await desktop.bubble('Message 20.').selectText()
+  await page.locator('#jumpbtm:visible').waitFor()
+  const place = () =>
+    desktop.bubble('Message 20.').evaluate((el) => [el.getBoundingClientRect().top, String(getSelection()).trim()])
+  await cloud.skip(100)
+  const before = await place()
+
+  cloud.background({ agentId: 'atlas', kind: 'cmd', name: 'Old build', state: 'done', endAt: early + 3 })
+  cloud.chore('agent:atlas', 'Tidy up', async (turn) => {
+    turn.use({ name: 'Bash', label: 'Running ls', input: { cmd: 'ls', desc: ' Looking around ' } })
+    await turn.narrate('All is tidy now.', 400)
+    turn.say('All is tidy now.')
+  })
+  await cloud.skip(300)
+  await expect
+    .poll(() => textsOf(desktop, '.hs-endline, .als, .awl-tx'))
+    .toEqual(['Background commands completed (1)›', 'All is tidy', 'Looking around'])
+  expect(await place()).toEqual(before)
+  await cloud.skip(300)
+  await desktop.bubble('All is tidy now.').waitFor()
+  expect([await place(), await textsOf(desktop, '.als')]).toEqual([before, []])
+})
+
+test('a question is answered on one device, and gone on the other', async ({ cloud, phone, desktop }) => {
+  const first = cloud.ask('May I delete <all>?\nrm -r build')
+  const second = cloud.ask('Please sign in', 'handoff')
+  for (const device of [phone, desktop]) {
+    await expect
+      .poll(() => textsOf(device, '.ah-tag, .ah-more, .ah-line'))
+      .toEqual(['Needs you', '1 more waiting', 'May I delete <all>?', 'rm -r build'])
+  }
+  await key(phone, 'Allow').click()
+  expect(await first).toBe(true)
+  await expect.poll(() => textsOf(desktop, '.ah-handoff .ah-btn')).toEqual(['Skip it', "I've done it"])
+
+  // The key is deaf for a moment, so the tap is repeated until it is heard.
+  await expect
+    .poll(async () => {
+      await desktop.page.evaluate(() => document.querySelector<HTMLElement>('.ah-primary')?.click())
+      return cloud.me.work.questions.size
+    })
+    .toBe(0)
+  expect([await second, cloud.journal.frames('ultra_human_decision').length]).toEqual([false, 2])
+  await phone.page.locator('#askhuman').waitFor({ state: 'hidden' })
+})
+
+test('a background team is looked into and stopped', async ({ cloud, phone }) => {
+  const { page } = phone
+  cloud.freeze()
+  cloud.life(true)
+  await cloud.skip(36_000)
+  await expect.poll(() => phone.row('agent:juno').textContent()).toMatch(/Working|background/i)
+  await key(phone, 'Deny').click()
+  await page
+    .locator('.amsg-card', { hasText: /Atlas → Nova.*Thanks, Atlas/ })
+    .getByRole('button')
+    .click()
+  await phone.open('agent:juno')
+  await page.locator('#helperstrip', { hasText: 'Background tasks · 1 running' }).click()
+  await page.getByRole('button', { name: /Monthly figures/ }).click()
+  await page.getByRole('button', { name: /Add up the sheets 1\/2/ }).click()
+  await page.getByRole('button', { name: /Orders Completed 30s/ }).click()
+  expect(await textsOf(phone, '.hs-said')).toEqual(['132 orders, worth 8,460 in all.'])
+
+  const snapshotComes = cloud.faults.hold('agent_helper')
+  await key(phone, 'Stop').click()
+  await cloud.until('helper_stop_result')
+  expect(await textsOf(phone, '.hs-h .hs-pill')).toEqual(['Stopping…'])
+  snapshotComes()
+  await page.getByRole('button', { name: '1 finished' }).waitFor()
+  await key(phone, 'Close').click()
+  expect(await page.locator('#helperstrip:visible, #hsbtn:visible').count()).toBe(0)
+
+  await key(phone, 'Workflows stopped (1)').click()
+  expect(await textsOf(phone, '.hs-h .hs-pill')).toEqual(['Stopped'])
+})
+
+test('a task handed to an agent is stopped from its row, on any device', async ({ cloud, phone, desktop }) => {
+  cloud.freeze()
+  await Promise.all([phone.open('assistant'), desktop.open('assistant')])
+  await ask(cloud, phone, 'work')
+  await phone.page.locator('#hsbtn').click()
+  await expect
+    .poll(() => textsOf(phone, '.hs-grp, .hs-nm, .hs-pill'))
+    .toEqual(['Assistants on your computers · 1', 'Check the prices', 'Running'])
+  expect((await textsOf(phone, '.hs-sub'))[0]).toContain('Nova · Studio · Codex')
+
+  const endComes = cloud.faults.hold('dispatch_live')
+  await key(desktop, 'Stop it').click()
+  await desktop.page.getByText('Stop request sent').waitFor()
+  endComes()
+  await desktop.bubble('Nova has stopped').waitFor()
+  for (const device of [phone, desktop]) await device.page.locator('.dlive').waitFor({ state: 'detached' })
+})
+
+test('stop all is cancelled, runs out, and is confirmed, on a phone three minutes fast', async ({ cloud, device }) => {
+  cloud.faults.clock(-180_000)
+  const phone = await device()
+  const messages = () => textsOf(phone, '.stop-all-message')
+  const team = cloud.background({ agentId: 'juno', kind: 'team', name: 'Figures' })
+  cloud.freeze()
+  await phone.open('assistant')
+
+  await ask(cloud, phone, 'stop all')
+  await key(phone, 'Cancel').click()
+  await expect.poll(messages).toEqual(['This stop request was cancelled.'])
+  await cloud.skip(500)
+  await ask(cloud, phone, 'Stop all')
+  await key(phone, 'Confirm stop').waitFor()
+  await cloud.skip(120_000)
+  await expect.poll(messages).toContain('This confirmation has expired.')
+  expect(team.task.state).toBe('running')
+
+  await ask(cloud, phone, 'work')
+  await cloud.skip(500)
+  await ask(cloud, phone, 'STOP ALL')
+  await phone.page.getByText('Stop 2 tasks?').waitFor()
+  await key(phone, 'Confirm stop').click()
+  await expect.poll(messages).toContain('Stopped 2 tasks')
+  expect([team.task.state, cloud.me.work.dispatches.size]).toEqual(['stopped', 0])
+})
+
+const SIGNS = ['#askhuman', '#helperstrip', '.dlive', '.stop-all-card', '.amsg-card', '#wkdiff']
+
+test.for<[string, (cloud: Cloud, phone: Device) => Promise<unknown>, string[]]>([
+  ['a reconnect', (cloud) => reconnect(cloud, () => cloud.faults.drop()), SIGNS],
+  ['a restart of the service', (cloud) => reconnect(cloud, cloud.faults.restart), SIGNS.slice(3)],
+  ['a reload', (cloud, phone) => reconnect(cloud, phone.reload).then(() => reopen(phone)), SIGNS.slice(0, 3)],
+  [
+    'a change of person',
+    (cloud, phone) => reconnect(cloud, () => signInAnother(cloud, phone)).then(() => reopen(phone)),
+    [],
+  ],
+])('what stands after %s', async ([, happen, standing], { cloud, device }) => {
+  const phone = await device({ fakeClock: true })
+  const inSight = async () => {
+    const counts = await Promise.all(SIGNS.map((sign) => phone.page.locator(`${sign}:visible`).count()))
+    return SIGNS.flatMap((sign, at) => Array<string>(counts[at] ?? 0).fill(sign))
+  }
+  cloud.freeze()
+  await cloud.until('ask_sync')
+  cloud.say('agent:atlas', { text: 'Edited.', work: { steps: [{ t: 'Edit', a: 'a.ts', u: 'u1' }] } })
+  await phone.open('assistant')
+  await ask(cloud, phone, 'work')
+  await cloud.skip(500)
+  await ask(cloud, phone, 'stop all')
+  await phone.open('agent:atlas')
+  await key(phone, 'a.ts · See what changed').click()
+  await phone.page.getByText("can't be found anymore").waitFor()
+  await reopen(phone)
+  void cloud.ask('May I?')
+  cloud.faults.send({ type: 'agent_message', messageId: 'm', from: 'Atlas', to: 'Nova', subject: 'secret' })
+  await expect.poll(inSight).toEqual(SIGNS)
+
+  await happen(cloud, phone)
+  await expect.poll(inSight).toEqual(standing)
+  expect((await phone.stored('tamsel_feed'))?.includes('secret') ?? false).toBe(standing.length > 0)
+})
+
+test('the feed counts what came unseen, and keeps it over a reload', async ({ cloud, device }) => {
+  const local = JSON.stringify({
+    mode: 'local',
+    token: cloud.token(),
+    endpoint: `${cloud.url.replace('http', 'ws')}/ws`,
+  })
+  cloud.me.feed = [{ state: 'done', title: 'Older', ts: 1000 }]
+  const phone = await device({ storage: { ew_backend: local } })
+  for (let n = 1; n <= 10; n++)
+    cloud.faults.send({ type: 'notify', state: 'error', title: `<i>${n}`, text: 'failed', ts: 2000 + n })
+  await expect.poll(() => textsOf(phone, '#feedbadge')).toEqual(['9+'])
+  await phone.page.locator('#cosmos-msg').click()
+  expect(await textsOf(phone, '#feedbadge')).toEqual([''])
+
+  await phone.reload()
+  await phone.page.locator('#cosmos-msg').click()
+  const items = await textsOf(phone, '.fbody')
+  expect([items.length, items[0], items.at(-1)]).toEqual([11, '<i>10 · failed', 'Older'])
+})
+
+/** Until the service has told the new connection all that stands. */
+async function reconnect(cloud: Cloud, cause: () => unknown): Promise<void> {
+  await cause()
+  await cloud.until('ask_sync')
+}
+
+/** Whatever lies over the list. */
+async function reopen(phone: Device): Promise<void> {
+  await phone.connected()
+  await phone.page.locator('#backtolist').dispatchEvent('click')
+  await phone.row('assistant').dispatchEvent('click')
+  await phone.page.locator('#log').waitFor()
+}
+
+async function signInAnother(cloud: Cloud, phone: Device): Promise<void> {
+  cloud.faults.close(1008, 'auth')
+  await phone.page.locator('.acct-row:visible').getByText('Forget').click()
+  await signIn(phone, cloud.account().email)
+}
