@@ -1,6 +1,7 @@
 /** One short journey in the iPhone's engine. A block adds a step to it where WebKit could differ. */
 
 import { PASSWORD } from './support/account'
+import { file, longPdf } from './support/files'
 import { type Cloud, expect } from './support/journey'
 import { KEY, test, type WebKit } from './support/webkit'
 
@@ -10,6 +11,7 @@ test('in WebKit a person signs in, talks, and leaves nothing behind', async ({ w
   await signIn(webkit, cloud)
   await readAReply(webkit)
   await growTheComposer(webkit)
+  await lookAtFiles(webkit, cloud)
   await signOutAndUndo(webkit)
 })
 
@@ -49,6 +51,22 @@ async function growTheComposer(webkit: WebKit): Promise<void> {
   await webkit.resize(450, 800)
   await expect.poll(() => webkit.run(() => innerWidth)).toBeLessThan(500)
   await expect.poll(() => webkit.run(pxOutOfSight, 'ta')).toBeLessThanOrEqual(1)
+}
+
+async function lookAtFiles(webkit: WebKit, cloud: Cloud): Promise<void> {
+  const tell = `<script>try { parent.localStorage.length } catch { parent.postMessage('kept out', '*') }</script>`
+  cloud.show('assistant', longPdf(2))
+  cloud.show('assistant', file('page.html', 'text/html', tell))
+  await webkit.run(() => {
+    Object.defineProperty(navigator, 'pdfViewerEnabled', { value: false })
+    addEventListener('message', ({ data }) => document.body.setAttribute('data-told', data))
+  })
+  await webkit.click('.filerun')
+  await webkit.waitFor('body[data-told="kept out"]')
+  await webkit.click('.htmlrun-x')
+  await webkit.click('a[download="long.pdf"]')
+  await webkit.waitFor('.cosmosdoc-page')
+  await webkit.click('.cosmosdoc-head button')
 }
 
 async function signOutAndUndo(webkit: WebKit): Promise<void> {

@@ -94,8 +94,8 @@ export function clockPage(version: number): Buffer {
 <meta charset="utf-8">
 <title>Clock</title>
 <style>
-  body { margin: 0; height: 100vh; display: grid; place-content: center; text-align: center;
-         background: #0e122c; color: #fff1cd; font: 300 24px system-ui, sans-serif }
+  body { margin: 0; height: 100vh; display: grid; place-content: center; justify-items: center; text-align: center;
+         background: #0e122c; color: #fff1cd; font: 300 20px system-ui, sans-serif }
   svg { width: 72vmin; stroke: currentColor; stroke-width: 2; stroke-linecap: round }
   .new { color: hsl(${(version * 77) % 360} 70% 60%); display: ${version > 1 ? 'block' : 'none'} }
 </style>

@@ -62,9 +62,9 @@ test('a redraw fetches nothing again, and the 49th picture frees the first', asy
 
 test('a picture that arrives after a change of person is thrown away', async () => {
   serve()
-  const revoke = vi.spyOn(URL, 'revokeObjectURL')
   const bubble = show(FILE)
   clearMediaSrcCache()
-  await expect.poll(() => revoke).toHaveBeenCalledOnce()
+  const later = show(`${FILE}?later`)
+  await expect.poll(() => later.querySelector('[src]')).not.toBeNull()
   expect(bubble.querySelector('[src]')).toBeNull()
 })

@@ -33,6 +33,11 @@ export async function quickLookAvailable(): Promise<boolean> {
   return (await probe('NativeQuickLook')).available === true
 }
 
+/** The next question goes to the shell again. */
+export function forgetProbes(): void {
+  probes.clear()
+}
+
 /** `srcUrl` is the picture's source: inside a shell, the local address of bytes that the page holds. */
 export async function saveImageBlobToAlbum(srcUrl: string, mime = ''): Promise<unknown> {
   const save = operation('NativeMediaSave', 'saveImageToAlbum')

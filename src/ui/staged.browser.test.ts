@@ -1,0 +1,114 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { t } from '@/i18n'
+import { setActiveBrain } from '@/net/active-brain'
+import { UPLOAD_MAX_BYTES } from '@/util/upload-rules'
+import { initAttach, openAttachmentPicker } from './attach-pickers'
+import { initBubble } from './bubble'
+import { h } from './dom'
+import { initNotify } from './notify'
+import * as staged from './staged'
+
+const [ta, attachPrev, compose, toast, error] = [h('textarea'), h('div'), h('div'), h('div'), h('div')] as const
+const footer = document.body.appendChild(h('footer', null, attachPrev, compose))
+const pickAttachments = vi.fn<() => Promise<unknown>>()
+const nothing = () => {}
+
+initBubble(document.body.appendChild(h('div')))
+initNotify(toast, error)
+staged.initStaged({
+  ta,
+  attachPrev,
+  compose,
+  onTrayChange: nothing,
+  isGated: () => false,
+  beginSend: nothing,
+  pushHist: nothing,
+})
+initAttach({ ta, attachBtn: h('button'), fileInput: h('input'), pickAttachments })
+
+beforeEach(() => {
+  staged.clearStaged()
+  setActiveBrain('assistant')
+  toast.textContent = error.textContent = ''
+})
+
+const names = () => Array.from(attachPrev.querySelectorAll('.attachcell'), ({ ariaLabel }) => ariaLabel).join('')
+
+function stage(letters: string, type = 'video/none', size = 1): void {
+  for (const name of letters) staged.stageFile(new File([new Uint8Array(size)], name, { type }))
+}
+
+test('a spoken message takes what fits, and tells of a file that does not only once', () => {
+  stage('B', '', UPLOAD_MAX_BYTES + 1)
+  staged.markStagedRiding(true)
+  expect(attachPrev.matches('.riding')).toBe(false)
+  stage('a', '', UPLOAD_MAX_BYTES)
+  staged.markStagedRiding(true)
+  expect(attachPrev.matches('.riding')).toBe(true)
+
+  expect(staged.takeStagedForVoice('agent:other')).toBeUndefined()
+  expect(staged.takeStagedForVoice('assistant')).toMatchObject({ items: [{ file: { name: 'a' } }], big: 1 })
+  expect([names(), attachPrev.matches('.riding')]).toEqual(['B', false])
+  expect(staged.takeStagedForVoice('assistant')).toBeUndefined()
+  expect([staged.markTrayStayedOnce(), staged.markTrayStayedOnce()]).toEqual([true, false])
+})
+
+test('what is put back goes to the front of its own tray, and never to the next person', () => {
+  stage('ab', '')
+  stage('V')
+  const { items = [], identity = 0 } = staged.takeStagedForVoice('assistant') ?? {}
+  stage('W')
+  stage('1234', '')
+  setActiveBrain('agent:other')
+  const revoke = vi.spyOn(URL, 'revokeObjectURL')
+  expect([staged.restoreStaged(items, 'assistant', identity), names(), staged.hasStaged()]).toEqual([3, '', false])
+  expect(revoke).toHaveBeenCalledTimes(2)
+  setActiveBrain('assistant')
+  staged.renderStaged()
+  expect(names()).toBe('abV123')
+
+  staged.clearStaged()
+  expect([staged.restoreStaged(items, 'assistant', identity), names(), compose.className]).toEqual([0, '', ''])
+})
+
+test("the strip floats over a shell's own bar, and returns when that does not come", () => {
+  document.documentElement.dataset.nativeShell = '1'
+  stage('a')
+  expect(attachPrev.matches('body > .attachprev-native')).toBe(true)
+  delete document.documentElement.dataset.nativeShell
+  staged.renderStaged()
+  expect([footer.firstChild === attachPrev, attachPrev.className]).toEqual([true, ''])
+})
+
+test('a pasted picture is staged, pasted words are left to the field', () => {
+  const paste = (fill: (items: DataTransferItemList) => unknown) => {
+    const clipboardData = new DataTransfer()
+    fill(clipboardData.items)
+    return ta.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }))
+  }
+  expect(paste((items) => items.add('words', 'text/plain'))).toBe(true)
+  expect(paste((items) => items.add(new File(['x'], 'p', { type: 'image/png' })))).toBe(false)
+  expect(names()).toBe('p')
+})
+
+const item = (name: string, dataBase64 = 'eA==') => ({ name, dataBase64 })
+
+test.each([
+  ['eight files', { attachments: [...'abcdefgh'].map((name) => item(name)) }, 'abcdef', 'attach.staged', ''],
+  ['one without bytes', { attachments: [item('a', ''), null, item('')] }, 'attachment', 'attach.too_big', ''],
+  ['one that the shell refused', { attachments: [item('a')], tooLarge: 1 }, 'a', 'attach.too_big', ''],
+  [
+    'one that does not decode',
+    { attachments: [item('a', '*'), item('b')] },
+    'b',
+    'attach.staged',
+    'attach.upload_fail',
+  ],
+  ['a refusal for size', new Error('Over 25 mb'), '', '', 'attach.too_big'],
+  ['any other refusal', new Error('busy'), '', '', 'attach.upload_fail'],
+] as const)("the shell's picker answers with %s", async (_, answer, left, ...said) => {
+  pickAttachments.mockImplementation(() => (answer instanceof Error ? Promise.reject(answer) : Promise.resolve(answer)))
+  openAttachmentPicker()
+  const texts = said.map((key) => key && t(key, { mb: 25 }))
+  await expect.poll(() => [names(), toast.textContent, error.textContent]).toEqual([left, ...texts])
+})

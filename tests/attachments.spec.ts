@@ -1,0 +1,213 @@
+/** Sending files, and the composer's menus. */
+
+import { UPLOAD_MAX_BYTES } from '@/util/upload-rules'
+import { ASSISTANT_SKILLS } from '../cloud/demo/skills'
+import { tracesOf } from './support/account'
+import { endSession, file, pick, picture, watchAddresses } from './support/files'
+import { type Cloud, type Device, expect, test } from './support/journey'
+
+const tray = ({ page }: Device) => page.locator('.attachcell').evaluateAll((all) => all.map((el) => el.ariaLabel))
+const errorLine = ({ page }: Device) => page.locator('#status-error').textContent()
+const requests = (cloud: Cloud, path: RegExp) => cloud.journal.of('request').filter((one) => path.test(one.path))
+
+/** Notices stay until the journey lets time pass. */
+async function stopTime({ page }: Device): Promise<void> {
+  await page.clock.pauseAt((await page.evaluate(() => Date.now())) + 5000)
+}
+
+test('photos go out with a line, to the thread in which they were picked', async ({ cloud, device }) => {
+  const phone = await device()
+  const { page } = phone
+  const held = await watchAddresses(page)
+  await phone.open('assistant')
+  await page.click('#compose-plus')
+  const [chooser] = await Promise.all([page.waitForEvent('filechooser'), page.click('[data-action="file"]')])
+  expect(chooser.isMultiple()).toBe(true)
+  await pick(phone, picture('a.png'), picture('unwanted.png'), picture('b.png'), file('notes.txt', 'text/plain'))
+  await page.locator('.attachcell .rm').nth(1).press('Enter')
+  expect(await page.textContent('.attachcount')).toBe('3/6')
+
+  await phone.open('agent:nova')
+  expect(await tray(phone)).toEqual([])
+  await pick(phone, file('for-nova.txt', 'text/plain'))
+  await phone.open('assistant')
+  const goOn = cloud.faults.http('/upload', { hang: true })
+  await phone.say('Which one?')
+  await phone.bubble('Which one?').getByRole('progressbar').waitFor()
+  await pick(phone, file('later.txt', 'text/plain'))
+  goOn()
+
+  const files = [{ name: 'a.png' }, { name: 'b.png' }, { name: 'notes.txt' }]
+  expect(await cloud.until('user_file')).toMatchObject({ files, caption: 'Which one?', brain: 'assistant' })
+  await expect.poll(() => phone.stored('tamsel_hist')).toMatch(/"seq":4/)
+  await expect.poll(() => phone.bubbles()).toEqual(['', '', '📄 notes.txtWhich one?', expect.stringContaining('I got')])
+  expect(await tray(phone)).toEqual(['later.txt'])
+  expect([await held(), requests(cloud, /^\/uploads/)]).toEqual([2, []])
+
+  await phone.open('agent:nova')
+  expect([await tray(phone), await held()]).toEqual([['for-nova.txt'], 0])
+  const desktop = await device({ size: 'desktop' })
+  await desktop.open('assistant')
+  await expect
+    .poll(() => desktop.page.getByAltText('b.png').evaluate((img) => Reflect.get(img, 'naturalWidth')))
+    .toBe(600)
+})
+
+test('a send that fails says why, and loses neither files nor caption', async ({ cloud, device }) => {
+  const phone = await device({ fakeClock: true })
+  await phone.open('assistant')
+  await stopTime(phone)
+  await pick(phone, file('a.bin', '', Buffer.alloc(200_000)))
+  const failed = "Upload didn't go through"
+  const troubles: [start: () => () => void, told: string, tries?: number][] = [
+    [() => cloud.faults.http('/upload', { status: 401 }), "Upload failed: couldn't confirm your session", 2],
+    [() => cloud.faults.http('/upload', { status: 413 }), failed, 1],
+    [() => cloud.faults.http('/upload', { status: 503 }), failed, 1],
+    [() => cloud.faults.http('/upload', { status: 200, body: { ok: false } }), failed, 1],
+    [() => cloud.faults.media({ cut: true }), failed],
+  ]
+  for (const [start, told, tries] of troubles) {
+    const before = requests(cloud, /^\/upload$/).length
+    const end = start()
+    await phone.page.evaluate(() => document.getElementById('status-error')?.replaceChildren())
+    await phone.say('my words')
+    await expect.poll(() => errorLine(phone)).toBe(told)
+    await expect.poll(() => phone.composer.inputValue()).toBe('my words')
+    if (tries) expect(requests(cloud, /^\/upload$/).length - before).toBe(tries)
+    end()
+  }
+
+  // The file gets through, but the line is gone when it is to be named.
+  cloud.faults.refuse()
+  cloud.faults.drop()
+  await phone.page.locator('#condot:not(.connected)').waitFor()
+  await phone.say('my words')
+  await expect.poll(() => errorLine(phone)).toContain('Not connected yet')
+  await expect.poll(() => phone.composer.inputValue()).toBe('my words')
+  expect([await tray(phone), await phone.page.locator('#log :is(.bubble, .time)').count()]).toEqual([['a.bin'], 0])
+  expect(cloud.journal.frames('user_file')).toEqual([])
+})
+
+test('an upload that is stuck says so to a second press, and ends after a minute', async ({ cloud, device }) => {
+  const phone = await device({ fakeClock: true })
+  await phone.open('assistant')
+  await stopTime(phone)
+  cloud.freeze()
+  cloud.faults.slow(1000)
+  await pick(phone, file('a.txt', 'text/plain'))
+  await phone.say('first')
+  await phone.page.locator('.bubble[data-up-pct="100"]').waitFor()
+  await phone.page.clock.runFor(5000)
+  expect(await phone.toast()).toBe('')
+  await phone.say('second')
+  await expect.poll(() => phone.toast()).toBe('Uploading…')
+
+  await phone.page.clock.runFor(54_000)
+  expect(await phone.composer.inputValue()).toBe('second')
+  await phone.page.clock.runFor(1000)
+  await expect.poll(() => phone.composer.inputValue()).toBe('first\nsecond')
+  expect([await errorLine(phone), await tray(phone)]).toEqual(["Upload didn't go through", ['a.txt']])
+})
+
+test('limits are told; odd files break nothing; of a batch, what got through is sent', async ({ cloud, device }) => {
+  const phone = await device({ fakeClock: true })
+  const { page } = phone
+  await phone.open('assistant')
+  await stopTime(phone)
+  await pick(phone, file('big.mp4', 'video/mp4', Buffer.alloc(UPLOAD_MAX_BYTES + 1)), file('second.mp4', 'video/mp4'))
+  expect(await phone.toast()).toBe('Only 1 video at a time')
+  await phone.say('')
+  await expect.poll(() => errorLine(phone)).toMatch(/^File too large \(over 25MB\)/)
+  expect(requests(cloud, /^\/upload$/)).toEqual([])
+  await page.locator('.attachcell .rm').press('Enter')
+
+  const odd = [
+    file('empty.png', 'image/png', ''),
+    file('cut.png', 'image/png', picture('').bytes.subarray(0, 300)),
+    file(`${'long'.repeat(74)}.txt`, 'text/plain'),
+    file('photo\u202egnp.exe', 'application/x-msdownload'),
+    file('a&b=c #1?.txt', 'text/plain'),
+  ]
+  await pick(phone, picture('refused.png'), ...odd, picture('seventh.png'))
+  expect(await phone.toast()).toBe('Up to 6 attachments at a time')
+  cloud.faults.http('/upload', { status: 413, times: 1 })
+  await phone.say('')
+  expect(await cloud.until('user_file')).toMatchObject({ files: odd.map(({ name }) => ({ name })), caption: '' })
+  await expect.poll(() => phone.toast()).toBe('1 failed to upload')
+  expect([await tray(phone), await page.locator('#log .bubble.me').count()]).toEqual([[], 5])
+  expect(await page.getByAltText('refused.png').count()).toBe(0)
+  expect(await phone.bubbles()).toContain('📎 photognp.exe')
+  expect(await page.locator('#log').evaluate((log) => log.scrollWidth - log.clientWidth)).toBe(0)
+})
+
+test('nothing of an upload outlasts its person', async ({ cloud, phone }) => {
+  const held = await watchAddresses(phone.page)
+  await phone.open('agent:nova')
+  await pick(phone, picture('secret-parked.png'))
+  await phone.open('assistant')
+  await pick(phone, picture('secret-1.png'), picture('secret-2.png'))
+  cloud.faults.http('/upload', { hang: true })
+  await Promise.all([phone.page.waitForRequest(/\/upload\?/), phone.say('secret words')])
+  const aborted = phone.page.waitForEvent('requestfailed', (request) => request.url().includes('/upload?'))
+  await endSession(cloud, phone)
+  await aborted
+  expect([await held(), await tracesOf(phone, ['secret-', 'secret words'])]).toEqual([0, []])
+  expect(cloud.journal.frames('user_file')).toEqual([])
+})
+
+test('a message with files quotes nothing, and its key sends while a reply runs', async ({ cloud, desktop }) => {
+  const { page } = desktop
+  cloud.say('assistant', 'Quote me')
+  cloud.script(() => new Promise(() => {}))
+  await desktop.open('assistant')
+  await desktop.say('Take your time')
+  await page.locator('#send[data-mode="stop"]').waitFor()
+  await pick(desktop, file('a.txt', 'text/plain'))
+  await desktop.bubble('Quote me').click({ button: 'right' })
+  await page.click('[data-mm="quote"]')
+  expect(await page.locator('.hqbar').count()).toBe(0)
+  await page.click('#send[data-mode="send"]')
+  expect(await cloud.until('user_file')).toMatchObject({ name: 'a.txt', path: expect.any(String) })
+})
+
+test('a slash offers what the thread can do, and Enter is the menu’s only while it has a row', async ({
+  cloud,
+  desktop,
+}) => {
+  const { page, composer } = desktop
+  const rows = () => page.locator('.slashrow .mdlname').allTextContents()
+  const marked = () => page.locator('.slashrow.on .mdlname').textContent()
+  const skills = [...ASSISTANT_SKILLS, { name: 'deploy', source: 'plugin', icon: '<img src=x>' }]
+  const master = { id: 'assistant', skills, connectors: [{ name: 'Wiki' }] }
+  await desktop.open('assistant')
+  await composer.pressSequentially('/pa')
+  await page.getByText('skill list is not available yet').waitFor()
+  cloud.change(({ dashboardExtras }) => Object.assign(dashboardExtras, { master }))
+  await expect.poll(rows).toEqual(['/picture', '/page'])
+
+  await composer.press('ArrowUp')
+  cloud.change(() => {})
+  cloud.say('assistant', 'After the dashboard')
+  await desktop.bubble('After the dashboard').waitFor()
+  expect(await marked()).toBe('/page')
+  await composer.press('Enter')
+  expect([await composer.inputValue(), await rows()]).toEqual(['/page ', []])
+  await desktop.say('/nothing-like-it')
+  expect(await cloud.until('text')).toMatchObject({ text: '/nothing-like-it' })
+  await page.locator('#slashmenu').waitFor({ state: 'hidden' })
+
+  await page.locator('#compose-plus').press('Enter')
+  await page.keyboard.press('ArrowUp')
+  await page.keyboard.press('Enter')
+  expect(await rows()).toEqual(['/deploy', 'Wiki'])
+  expect(await page.locator('#slashmenu img').count()).toBe(0)
+  await page.keyboard.type('wi')
+  await page.keyboard.press('Enter')
+  expect([await rows(), await composer.inputValue()]).toEqual([['Wiki'], ''])
+  await page.keyboard.press('Escape')
+
+  await desktop.open('agent:nova')
+  await composer.pressSequentially('/RV')
+  await page.click('.slashrow[data-cmd="review"]')
+  expect(await composer.inputValue()).toBe('/review ')
+})

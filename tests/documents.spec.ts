@@ -1,0 +1,199 @@
+/** Documents and pages that an assistant sends, and what a hostile one can do. */
+
+import type { Page } from 'playwright-core'
+import { pdfOf } from '../cloud/demo/documents'
+import { tracesOf } from './support/account'
+import { chip, endSession, file, longPdf, pick, picture, watchAddresses, withoutPdfViewer } from './support/files'
+import { type Device, expect, test } from './support/journey'
+
+const PDF = 'application/pdf'
+const FAILED = 'Could not fetch this file · you can still open it with the system'
+const NOT_PDF = 'What came back is not a PDF · it was not opened in place'
+const SYSTEM = 'Open with system'
+
+const said = (page: Page) => page.locator('#filepreview .live[data-i18n]:visible').allTextContents()
+const running = (page: Page) => page.frameLocator('.htmlrun-frame').locator('body')
+const runKey = (device: Device, name: string) => chip(device, name).locator('+ .filerun')
+
+test('every file opens in the app, or says why not and offers a way out', async ({ cloud, phone }) => {
+  const { page } = phone
+  await withoutPdfViewer(page)
+  const zeros = '0'.repeat(64)
+  const lock = `/Encrypt << /Filter /Standard /V 1 /R 2 /P -4 /O <${zeros}> /U <${zeros}> >> /ID [<00> <00>] /Root`
+  const cases = [
+    [file('whole.txt', 'text/plain', 'x\n'.repeat(128 * 1024)), []],
+    [
+      file('cut.txt', 'text/plain', `${'x\n'.repeat(128 * 1024)}y`),
+      ['File is long · only the beginning is shown here'],
+    ],
+    [file('empty.pdf', PDF, ''), [NOT_PDF, SYSTEM]],
+    [file('broken.pdf', PDF, '%PDF-1.4 and no more'), [FAILED, SYSTEM]],
+    [file('locked.pdf', PDF, String(pdfOf([''])).replace('/Root', lock)), [FAILED, SYSTEM]],
+    [file('private.txt', 'text/plain'), ['Sign in again to view'], 401],
+    [file('gone.txt', 'text/plain'), [FAILED, SYSTEM], 410],
+    [file('prices.xlsx', ''), ['This device cannot preview this kind of file', SYSTEM]],
+  ] as const
+  const downloads: string[] = []
+  page.on('download', (download) => downloads.push(download.suggestedFilename()))
+  await phone.open('assistant')
+  for (const [draft, lines, status] of cases) {
+    const { url } = cloud.show('assistant', draft)
+    if (status) cloud.faults.http(url, { status })
+    await page.keyboard.press('Escape')
+    await chip(phone, draft.name).click()
+    await page.locator('.cosmosdoc-name', { hasText: draft.name }).waitFor()
+    await expect.poll(() => said(page), { timeout: 60_000 }).toEqual(lines)
+  }
+  await page.getByRole('button', { name: SYSTEM }).press('Enter')
+  await expect.poll(() => downloads).toEqual(['prices.xlsx'])
+})
+
+test('of a long PDF only the pages near the view are drawn; a file that was closed never shows', async ({
+  cloud,
+  phone,
+}) => {
+  const { page } = phone
+  await withoutPdfViewer(page)
+  const arrive = cloud.faults.http(cloud.show('assistant', file('slow.txt', 'text/plain')).url, { hang: true })
+  cloud.show('assistant', longPdf(41))
+  await phone.open('assistant')
+  await chip(phone, 'slow.txt').click()
+  await expect.poll(() => said(page)).toEqual(['Fetching this file…'])
+  await page.click('.cosmosdoc-head button')
+  await chip(phone, 'long.pdf').click()
+  arrive()
+
+  const drawn = () => page.locator('.cosmosdoc-sheet:has(canvas)').evaluateAll((all) => all.map((el) => el.ariaLabel))
+  await expect.poll(drawn, { timeout: 60_000 }).toEqual(['1 / 41', '2 / 41', '3 / 41'])
+  expect(await said(page)).toEqual([expect.stringContaining('first 40 pages'), SYSTEM])
+  await page.locator('#cosmosdoc-pages').press('End')
+  await expect.poll(drawn).toEqual(['38 / 41', '39 / 41', '40 / 41'])
+  const hasInk = (canvas: HTMLCanvasElement) =>
+    canvas
+      .getContext('2d')
+      ?.getImageData(0, 0, canvas.width, canvas.height)
+      .data.some((value) => value < 99)
+  expect(await page.locator('.cosmosdoc-page').last().evaluate(hasInk)).toBe(true)
+  expect(await page.textContent('#cosmosdoc-text')).toBe('')
+  await page.keyboard.press('Escape')
+  expect(await drawn()).toEqual([])
+})
+
+test('a page docks beside the chat by itself, keeps its versions, and goes with its person', async ({
+  cloud,
+  desktop,
+}) => {
+  const { page } = desktop
+  const held = await watchAddresses(page)
+  const source = (version: string) => `<p>secret page ${version}`
+  cloud.script((turn) => turn.sendFile(file(`secret_v${turn.text}.html`, 'text/html', source(turn.text))))
+  cloud.show('assistant', file('plain.html', 'text/plain'))
+  cloud.show('assistant', picture('photo'))
+  await desktop.open('assistant')
+  for (const version of ['1', '2']) {
+    await desktop.say(version)
+    await expect.poll(() => running(page).textContent()).toBe(`secret page ${version}`)
+  }
+  expect([await page.getAttribute(':focus', 'id'), await page.locator('.filerun').count()]).toEqual(['ta', 2])
+  const [chat, dock] = [await page.locator('#compose').boundingBox(), await page.locator('#filepreview').boundingBox()]
+  expect(Number(chat?.x) + Number(chat?.width)).toBeLessThan(Number(dock?.x))
+
+  cloud.faults.http(/^\/relay-files/, { status: 404 })
+  expect(await page.locator('.runver-btn').allTextContents()).toEqual(['v1', 'v2 · Latest'])
+  await page.getByLabel('Version 1').press('Enter')
+  await expect.poll(() => running(page).textContent()).toBe('secret page 1')
+  await desktop.context.grantPermissions(['clipboard-read', 'clipboard-write'])
+  await page.locator('.htmlrun-copy').press('Enter')
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe(source('1'))
+  const [download] = await Promise.all([page.waitForEvent('download'), page.locator('.htmlrun-save').press('Enter')])
+  expect(download.suggestedFilename()).toBe('secret_v1.html')
+
+  await running(page).evaluate((body) => body.append(', still running'))
+  for (const [width, covers] of [
+    [899, 1],
+    [900, 0],
+  ] as const) {
+    await page.setViewportSize({ width, height: 800 })
+    await expect.poll(() => page.locator('body[data-overlay]').count()).toBe(covers)
+  }
+  expect(await running(page).textContent()).toBe('secret page 1, still running')
+  await page.getByAltText('photo').click()
+  await page.locator('#viewer').press('Escape')
+  await page.getByAltText('photo').click()
+  await page.locator('#viewer').waitFor()
+  expect(page.frames()).toHaveLength(2)
+
+  await endSession(cloud, desktop)
+  expect(await page.locator('#viewer, #filepreview.on, iframe, body.runsplit').count()).toBe(0)
+  expect([await held(), await tracesOf(desktop, ['secret page', 'secret_v'])]).toEqual([0, []])
+})
+
+/** Whatever gets at the app's storage, cookies or page leaves a mark; the answer lists what could be reached. */
+const ATTACK = `function attack() {
+  const ways = {
+    storage: () => localStorage.setItem('owned', '1'),
+    cookie: () => { document.cookie = 'owned=1' },
+    parent: () => parent.localStorage.setItem('owned', '1'),
+    top: () => { top.document.title = top.localStorage.owned = 'owned' },
+    opener: () => opener.top.localStorage.setItem('owned', '1'),
+    leave: () => { (opener || self).top.location.href = 'about:blank#owned' },
+  }
+  return Object.keys(ways).filter((way) => { try { ways[way](); return true } catch { return false } })
+}`
+
+test('no file reaches the app, whatever its name and type claim', async ({ cloud, desktop }) => {
+  const { page, context } = desktop
+  const html = `<script>${ATTACK}; attack()</script>`
+  const svg = `<svg xmlns="http://www.w3.org/2000/svg"><rect width="99" height="99"/>${html}</svg>`
+  const hostilePage = `<button>go</button><script>${ATTACK}
+    document.querySelector('button').onclick = async () => {
+      const popup = open('')
+      const reached = [...attack(), ...popup.eval(attack + '; attack()')]
+      await fetch('/me/history', { credentials: 'include' }).then(() => reached.push('service'), () => {})
+      document.body.textContent = 'reached: ' + reached
+    }</script>`
+  const drafts = [
+    file('page-as.pdf', PDF, html),
+    file('page-behind.pdf', 'application/octet-stream', `%PDF-${html}`),
+    file('script.pdf', PDF, pdfOf([''], `/OpenAction << /S /JavaScript /JS (${ATTACK}; attack()) >>`)),
+    file('drawing.svg', 'application/octet-stream', svg),
+    file('hostile.html', 'text/html', hostilePage),
+    file('source.html', 'text/html', html),
+  ]
+  const pictures = [file('page-as.png', 'image/png', html), file('picture.svg', 'image/svg+xml', svg)]
+  const addresses = [...drafts, ...pictures].map((draft) => cloud.show('assistant', draft).url)
+  await desktop.open('assistant')
+
+  async function openAll(): Promise<void> {
+    for (const { name } of drafts) {
+      await chip(desktop, name).click()
+      await page.locator('.cosmosdoc-name', { hasText: name }).waitFor()
+      await expect.poll(() => said(page), { timeout: 60_000 }).not.toContain('Fetching this file…')
+      for (const frame of page.frames().slice(1, 2)) {
+        const src = await (await frame.frameElement()).getAttribute('src')
+        expect(await page.evaluate(async (src) => (await (await fetch(`${src}`)).blob()).type, src)).toBe(PDF)
+      }
+      if (name === 'page-as.pdf') expect(await said(page)).toEqual([NOT_PDF, SYSTEM])
+      if (name === 'source.html') expect(await page.textContent('#cosmosdoc-text')).toBe(html)
+      await page.click('.cosmosdoc-head button')
+    }
+  }
+  await openAll()
+  await withoutPdfViewer(page)
+  await openAll()
+  await page.getByAltText('picture.svg').click()
+  await page.click('#viewerClose')
+
+  await runKey(desktop, 'hostile.html').click()
+  await Promise.all([context.waitForEvent('page'), running(page).getByRole('button').click()])
+  await expect.poll(() => running(page).textContent()).toBe('reached: ')
+
+  // "Open in a new tab", on what the service holds and on what has only been picked.
+  await pick(desktop, file('picked.svg', 'image/svg+xml', svg))
+  const picked = await page.locator('.attachcell img[src]').getAttribute('src')
+  const tab = await context.newPage()
+  for (const address of [...addresses.slice(-3), String(picked)]) await tab.goto(address)
+
+  expect([page.url(), await desktop.stored('owned')]).toEqual([`${cloud.url}/`, null])
+  expect((await context.cookies()).map(({ name }) => name)).not.toContain('owned')
+})

@@ -1,0 +1,140 @@
+/** Pictures in the log, and the viewer under real fingers. */
+
+import type { Page } from 'playwright-core'
+import { picture } from './support/files'
+import { expect, test } from './support/journey'
+
+type Finger = [x: number, y: number]
+
+/** Its events carry their own times, so that a slow machine never turns a double tap into two taps. */
+async function handOn(page: Page) {
+  const protocol = await page.context().newCDPSession(page)
+  let timestamp = Date.now() / 1000
+  async function touch(type: 'touchStart' | 'touchMove' | 'touchEnd', afterMs: number, fingers: Finger[]) {
+    timestamp += afterMs / 1000
+    const touchPoints = fingers.map(([x, y], id) => ({ x, y, id }))
+    await protocol.send('Input.dispatchTouchEvent', { type, touchPoints, timestamp })
+    await page.evaluate(() => new Promise(requestAnimationFrame))
+  }
+  return {
+    down: (...fingers: Finger[]) => touch('touchStart', 60, fingers),
+    move: (...fingers: Finger[]) => touch('touchMove', 200, fingers),
+    lift: (afterMs = 200) => touch('touchEnd', afterMs, []),
+  }
+}
+
+test('the viewer follows the fingers: swipe, double tap, drag, pinch', async ({ cloud, phone }) => {
+  const { page } = phone
+  for (const name of ['one', 'two', 'three']) cloud.show('assistant', picture(name, 780, 520))
+  await phone.open('assistant')
+  await page.getByAltText('two').click()
+  const hand = await handOn(page)
+  const shown = page.locator('#viewerImg')
+  const place = async () => {
+    const { x = 0, width = 0 } = (await shown.boundingBox()) ?? {}
+    return [await shown.getAttribute('alt'), Math.round(x), Math.round(width)]
+  }
+  await expect.poll(place).toEqual(['two', 0, 390])
+  expect(await page.textContent('.vcount')).toBe('2 / 3')
+
+  await hand.down([300, 420])
+  await hand.move([240, 420])
+  expect(await place()).toEqual(['two', -60, 390])
+  expect((await page.locator('.vnext img').boundingBox())?.x).toBe(346)
+  await hand.move([150, 420])
+  await hand.lift()
+  await expect.poll(place).toEqual(['three', 0, 390])
+  await hand.down([350, 420])
+  await hand.move([50, 420])
+  expect(await place()).toEqual(['three', -89, 390])
+  await hand.lift()
+  await expect.poll(place).toEqual(['three', 0, 390])
+
+  for (const _ of ['double', 'tap']) {
+    await hand.down([100, 420])
+    await hand.lift(40)
+  }
+  expect(await place()).toEqual(['three', -150, 975])
+  await hand.down([300, 420])
+  await hand.move([200, 420])
+  expect(await place()).toEqual(['three', -250, 975])
+  await hand.lift()
+
+  await hand.down([150, 420], [250, 420])
+  await hand.move([120, 420], [280, 420])
+  expect(await place()).toEqual(['three', -520, 1560])
+  await hand.move([190, 420], [210, 420])
+  await hand.lift()
+  expect(await place()).toEqual(['three', 0, 390])
+
+  // The dark around the picture closes it, but not as the end of a gesture.
+  await expect.poll(() => page.touchscreen.tap(195, 120).then(() => page.locator('#viewer').count())).toBe(0)
+  expect(await page.getAttribute('body', 'data-screen')).toBe('chat')
+})
+
+test('the viewer obeys keyboard and mouse, and gives the focus back', async ({ cloud, desktop }) => {
+  const { page } = desktop
+  for (const name of ['one', 'two']) cloud.show('assistant', picture(name))
+  await desktop.open('assistant')
+  await page.locator('#log').getByAltText('one').press('Enter')
+  const width = async () => Math.round((await page.locator('#viewerImg').boundingBox())?.width ?? 0)
+  await page.locator('#viewer').press('ArrowRight')
+  await page.locator('#viewerImg[alt="two"]').dblclick()
+  expect(await width()).toBe(1500)
+  await page.mouse.wheel(0, -300)
+  await expect.poll(width).toBe(3000)
+  await page.setViewportSize({ width: 1000, height: 700 })
+  await expect.poll(width).toBe(600)
+
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Enter')
+  expect([await page.locator('#viewer').count(), await page.getAttribute(':focus', 'alt')]).toEqual([0, 'one'])
+})
+
+test('a late picture moves no reader, and is acknowledged only once it shows', async ({ cloud, phone }) => {
+  const { page } = phone
+  const lines = (from: number) => Array.from({ length: 14 }, (_, n) => cloud.say('assistant', `Line ${from + n}.`))
+  const arrive = cloud.faults.http(/^\/relay-files/, { hang: true })
+  const above = cloud.show('assistant', picture('above'))
+  lines(0)
+  const below = cloud.show('assistant', picture('below'))
+  const last = lines(20).at(-1)
+  await expect.poll(() => last?.delivered).toBe(true)
+  await phone.open('assistant')
+  await phone.bubble('Line 2.').evaluate((bubble) => bubble.scrollIntoView())
+  await page.locator('.jumpbtm').waitFor()
+  const top = async () => (await phone.bubble('Line 4.').boundingBox())?.y
+  const before = await top()
+  expect([above.delivered, below.delivered]).toEqual([undefined, undefined])
+
+  arrive()
+  await expect.poll(() => [above.delivered, below.delivered]).toEqual([true, true])
+  await page.evaluate(() => new Promise((painted) => requestAnimationFrame(() => requestAnimationFrame(painted))))
+  expect(Math.abs(Number(await top()) - Number(before))).toBeLessThan(1)
+})
+
+test('a picture that does not come says why; a receipt stands above its reply', async ({ cloud, phone }) => {
+  const [gone, locked, away] = ['gone', 'locked', 'away'].map(
+    (name) => cloud.show('assistant', picture(name, 1, 1)).url,
+  )
+  cloud.faults.media({ missing: gone, gone: true })
+  cloud.faults.http(String(locked), { status: 401 })
+  cloud.faults.http(String(away), { status: 503 })
+  cloud.say('assistant', { text: '', receipts: [{ k: 'constructor', t: 'unknown' }] })
+  cloud.say('assistant', {
+    text: '',
+    receipts: [
+      { k: 'memory', t: ' tea ' },
+      { k: 'memory', t: ' ' },
+    ],
+  })
+  await phone.open('assistant')
+  await expect
+    .poll(() => phone.page.locator('#log > :is(.bubble, .rcpt)').allTextContents())
+    .toEqual([
+      '📄 gone · This one is no longer available.',
+      '📄 locked · Sign in again to view',
+      '📄 away · Cannot fetch it right now.',
+      '✓Remembered: tea',
+    ])
+})
