@@ -8,6 +8,7 @@ import { findChromium } from '../tools/chromium.js'
 import type { Figure } from './figure'
 import { enter, flood, heap, open, reply, show, stream } from './figures/log'
 import { dashboard, dispatch, merge } from './figures/loops'
+import { pdf, photos, viewers } from './figures/media'
 import { sound } from './figures/playback'
 import { fast, returning, returningGone, returningSlow, script, scriptRu, slow, slowRu } from './figures/start'
 import { heading, quantile, reportRow } from './report'
@@ -22,6 +23,7 @@ const FIGURES = new Map(
     ...{ return: returning, 'return-slow': returningSlow, 'return-gone': returningGone },
     ...{ show, open, enter, reply, stream, flood, heap },
     ...{ dispatch, merge, dashboard },
+    ...{ photos, pdf, viewers },
     ...{ sound },
   }),
 )

@@ -67,8 +67,9 @@ test('the viewer follows the fingers: swipe, double tap, drag, pinch', async ({ 
   await hand.lift()
   expect(await place()).toEqual(['three', 0, 390])
 
-  // The dark around the picture closes it, but not as the end of a gesture.
-  await expect.poll(() => page.touchscreen.tap(195, 120).then(() => page.locator('#viewer').count())).toBe(0)
+  // The dark around the picture closes it, once the last gesture is over. Quicker tries would be double taps.
+  const tapTheDark = () => page.touchscreen.tap(195, 120).then(() => page.locator('#viewer').count())
+  await expect.poll(tapTheDark, { interval: 400 }).toBe(0)
   expect(await page.getAttribute('body', 'data-screen')).toBe('chat')
 })
 

@@ -44,7 +44,7 @@ async function growTheComposer(webkit: WebKit): Promise<void> {
     const { scrollHeight = 0, clientHeight = 0, scrollTop = 0 } = document.getElementById(id) ?? {}
     return Math.round(scrollHeight - clientHeight - (id === 'log' ? scrollTop : 0))
   }
-  await webkit.type('#ta', `one${KEY.shift}${KEY.enter}${KEY.enter}`)
+  await webkit.type('#ta', `one${KEY.shift}${KEY.enter}`)
   await webkit.type('#ta', DRAFT)
   await expect.poll(() => webkit.run(pxOutOfSight, 'log')).toBeLessThanOrEqual(1)
 

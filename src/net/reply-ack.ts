@@ -1,24 +1,26 @@
 /** Tells the cloud which replies have reached the user, again and again until its history marks them delivered. */
 
 import type { HistEntry } from '@/util/hist-entry'
+import { trimSet } from '@/util/misc'
 import { onWipe } from '@/util/wipe'
 import { shouldAckEntry } from '@/viewcore/rendered-ack'
 import { installRenderedWatch, onRendered, renderedUrls } from './rendered-urls'
 import { wsSendConfirmed } from './ws'
 
-const LAST_BATCH_MAX = 200
+const UNSHOWN_MAX = 200
 
 /** Replaced at a change of person, which is how a send that was under way notices. */
 let inFlight = new Set<string>()
-/** Kept for the picture that loads after its history frame. */
-let lastBatch: HistEntry[] = []
+/** Pictures and films that have not been on screen yet, by reply id. Many more frames may come before they are. */
+const unshown = new Map<string, HistEntry>()
 
 /** Takes a history frame's own entries. True when nothing was owed, or the transport took the acknowledgement. */
 export async function ackRenderedReplies(entries: HistEntry[] = []): Promise<boolean> {
   if (entries.length === 0) return false
   installRenderedWatch()
-  onRendered(ackLastBatch)
-  lastBatch = entries.slice(-LAST_BATCH_MAX)
+  onRendered(ackUnshown)
+  for (const entry of entries) keepUntilShown(entry)
+  trimSet(unshown, UNSHOWN_MAX)
 
   const ids = [...new Set(entries.flatMap(owedId))]
   if (ids.length === 0) return true
@@ -31,12 +33,19 @@ export async function ackRenderedReplies(entries: HistEntry[] = []): Promise<boo
 
 export function resetPendingReplyAcks(): void {
   inFlight = new Set()
-  lastBatch = []
+  unshown.clear()
 }
 onWipe('reply acknowledgements', resetPendingReplyAcks)
 
-function ackLastBatch(): void {
-  void ackRenderedReplies(lastBatch)
+function ackUnshown(): void {
+  void ackRenderedReplies([...unshown.values()])
+}
+
+function keepUntilShown(entry: HistEntry): void {
+  const { r, rid, delivered } = entry
+  if (r !== 'cc' || !rid) return
+  if (delivered || shouldAckEntry(entry, renderedUrls())) unshown.delete(rid)
+  else unshown.set(rid, entry)
 }
 
 function owedId(entry: HistEntry): string[] {

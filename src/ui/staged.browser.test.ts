@@ -106,9 +106,9 @@ test.each([
   ],
   ['a refusal for size', new Error('Over 25 mb'), '', '', 'attach.too_big'],
   ['any other refusal', new Error('busy'), '', '', 'attach.upload_fail'],
-] as const)("the shell's picker answers with %s", async (_, answer, left, ...said) => {
+] as const)("the shell's picker answers with %s", async (_, answer, left, toasted, inRed) => {
   pickAttachments.mockImplementation(() => (answer instanceof Error ? Promise.reject(answer) : Promise.resolve(answer)))
   openAttachmentPicker()
-  const texts = said.map((key) => key && t(key, { mb: 25 }))
+  const texts = [toasted, inRed].map((key) => key && t(key, { mb: 25 }))
   await expect.poll(() => [names(), toast.textContent, error.textContent]).toEqual([left, ...texts])
 })

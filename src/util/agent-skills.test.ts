@@ -6,7 +6,7 @@ const COMMANDS = { items: [{ cmd: '/review', aliases: ['RV'] }, { cmd: '/notes' 
 const SKILLS = [{ name: 'lint', kind: 'tool' as const }, { name: ' /notes ' }, { name: 'two words' }, { name: '/' }]
 
 function inventory(fields: Partial<AgentRow>) {
-  const agents = [{ agentId: 'a', name: 'A', agentKind: 'codex', online: true, ...fields }]
+  const agents = [{ agentId: 'a', name: 'A', agentKind: 'codex', online: true, cwd: '/', ...fields }]
   return readAgentSkills({ computers: [{ computerId: 'c', name: 'C', online: true, agents }] }, 'agent:a', COMMANDS)
 }
 

@@ -66,5 +66,5 @@ export async function watchAddresses(page: Page): Promise<() => Promise<number>>
 export async function endSession(cloud: Cloud, { page }: Device): Promise<void> {
   cloud.faults.token({ revoke: true })
   cloud.faults.close(1008, 'auth')
-  await page.locator('#authEmail').waitFor()
+  await page.locator('#authgate').waitFor()
 }

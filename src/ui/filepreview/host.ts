@@ -45,6 +45,8 @@ export function openRunChip(chip: HTMLAnchorElement): void {
 export function closeFilePreview(): void {
   opening?.abort()
   host?.el.classList.remove('on', 'run', 'full')
+  host?.el.removeAttribute('aria-label')
+  host?.run.versionBar.replaceChildren()
   layOut()
 }
 
