@@ -1,3 +1,7 @@
+/** Whether replies are spoken, in which voice, and what that means for a call. */
+
+import { openSettings } from './support/account'
+import { caller } from './support/call'
 import { expect, test } from './support/journey'
 
 test('the speak switch moves only when the cloud has answered, for one thread and on every device', async ({
@@ -28,8 +32,7 @@ test('the speak switch moves only when the cloud has answered, for one thread an
 
 test('status announcements are the account’s, and a switch that was not sent goes back', async ({ phone, desktop }) => {
   const key = (device: typeof phone) => device.page.getByRole('switch', { name: 'Status announcements' })
-  for (const { page } of [phone, desktop])
-    await page.locator('[data-tab-target="me"]:visible, .tabnav-btn[data-tab="me"]:visible').click()
+  for (const device of [phone, desktop]) await openSettings(device)
 
   await key(phone).click()
   await expect.poll(() => key(desktop).isChecked()).toBe(false)
@@ -39,4 +42,57 @@ test('status announcements are the account’s, and a switch that was not sent g
   await key(desktop).click()
   await desktop.page.getByText('this didn’t send').waitFor()
   expect(await key(desktop).isChecked()).toBe(false)
+})
+
+test('a call asks for spoken replies, and ends without them, saying truly who turned them off', async ({
+  cloud,
+  device,
+}) => {
+  cloud.me.mutedThreads.add('assistant')
+  const phone = await caller(device)
+  const { page } = phone
+  const told = (hasText: string) => page.locator('#toast', { hasText }).waitFor()
+  const endsWith = async (words: string, turnOff: () => unknown) => {
+    await phone.button.click()
+    await page.getByRole('button', { name: 'Turn on and call' }).click()
+    await page.locator('#talkbar.live').waitFor()
+    await Promise.all([told(words), turnOff()])
+    await phone.expectIdle()
+  }
+
+  await page.locator('#speaktoggle[aria-pressed="false"]').waitFor()
+  await phone.button.click()
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  expect([await phone.mic.asked(), cloud.journal.frames('set_speak')]).toEqual([[], []])
+
+  await endsWith('will reply in text only', () => page.click('#speaktoggle'))
+  expect(await phone.toast()).not.toContain('another device')
+  await endsWith('turned off on another device', () => cloud.change((me) => me.mutedThreads.add('assistant')))
+  await expect.poll(() => cloud.journal.frames('call_end')).toHaveLength(2)
+})
+
+test('a voice is picked for one thread, follows other devices, and goes back when it was not sent', async ({
+  cloud,
+  phone,
+}) => {
+  const { page } = phone
+  const list = page.getByRole('combobox', { name: /’s voice/ })
+  const openSheet = async (thread: string) => {
+    await phone.open(thread)
+    await page.click('#brainnamebtn')
+  }
+  await openSheet('assistant')
+  await Promise.all([page.getByText('Voice switched: 🔊 Sweet').waitFor(), list.selectOption('female-tianmei')])
+  await expect.poll(() => ({ ...cloud.me.voices })).toEqual({ assistant: 'female-tianmei' })
+
+  cloud.change((me) => Object.assign(me.voices, { assistant: 'a-new-voice' }))
+  await expect.poll(() => list.locator(':checked').textContent()).toBe('🔊 a-new-voice')
+
+  await page.keyboard.press('Escape')
+  await openSheet('agent:nova')
+  expect(await list.inputValue()).toBe('female-yujie')
+  await phone.setOffline(true)
+  await page.locator('#condot:not(.connected)').waitFor({ state: 'attached' })
+  await list.selectOption('presenter_male')
+  await expect.poll(async () => [await list.inputValue(), await phone.stored('tamsel_voice')]).toEqual(['female-yujie', 'female-yujie'])
 })

@@ -1,11 +1,14 @@
 /** Voice messages without a microphone, so that a journey can hold the page's clock and the order of things. */
 
+import { createTurnGroup } from '@/util/speech-onset'
 import { voiceStartGeneration } from '@/app/call-state'
 import { beginContinuousVoice, type ContinuousVoice, closeContinuousGroup, pushVoiceInput } from '@/app/voice-uplink'
+import { getRecording } from '@/net/outbox/recordings'
 
 const hum = (seconds: number) => new Float32Array(seconds * 16_000).map((_, i) => 0.3 * Math.sin(i / 10))
 
-let open: { upload: ContinuousVoice; utteranceGroupId: string } | undefined
+const group = createTurnGroup(() => `g_${crypto.randomUUID()}`)
+let upload: ContinuousVoice | undefined
 
 /** As at the release of the hold key. Does not wait for the message to go. */
 export function record(seconds: number): void {
@@ -14,15 +17,20 @@ export function record(seconds: number): void {
 
 /** As when a call hears a sentence begin; its first second is spoken. */
 export function beginSentence(): void {
-  const utteranceGroupId = `g_${crypto.randomUUID()}`
-  open = { upload: beginContinuousVoice(voiceStartGeneration, utteranceGroupId), utteranceGroupId }
-  open.upload.frame(hum(1))
+  upload = beginContinuousVoice(voiceStartGeneration, group.stamp())
+  upload.frame(hum(1))
 }
 
-/** Its second second, and the pause that ends its group. */
-export async function endSentence(): Promise<boolean | undefined> {
-  open?.upload.frame(hum(1))
-  const sent = open?.upload.finish(hum(2))
-  closeContinuousGroup(open && { utteranceGroupId: open.utteranceGroupId, segs: 1 })
+/** Its second second. After the `last` sentence comes the pause that ends the turn. */
+export async function endSentence(last = true): Promise<boolean | undefined> {
+  upload?.frame(hum(1))
+  const sent = upload?.finish(hum(2))
+  if (last) closeContinuousGroup(group.reset())
   return sent
+}
+
+/** Whether the outbox's first recording would outlive a reload. */
+export async function isOnDisk(): Promise<boolean> {
+  const { entries } = JSON.parse(localStorage.getItem('ew_outbox_v1') ?? '')
+  return (await getRecording(entries[0].cmid)) !== null
 }

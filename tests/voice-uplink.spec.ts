@@ -1,0 +1,233 @@
+/** What the user says reaches the cloud once, in order and in its own thread, whatever the line does. */
+
+import { signIn, signOut, tracesOf } from './support/account'
+import { caller } from './support/call'
+import { type Cloud, type Device, expect, test } from './support/journey'
+
+const RETRY = 'Not sent · tap to resend'
+
+const record = (device: Device, seconds: number) => device.call('voice', 'record', seconds)
+const own = ({ page }: Device) => page.locator('#log .bubble.me')
+const marked = (device: Device, mark: string) => own(device).filter({ hasText: mark })
+const spokenIn = (cloud: Cloud, thread: string) =>
+  cloud.me.entries.filter(({ r, brain }) => r === 'me' && brain === thread).map(({ text, durSec }) => [text, durSec])
+
+/** Replies are not what these journeys are about. */
+function answerNothing(cloud: Cloud): void {
+  cloud.script(() => {})
+}
+
+async function goOffline(device: Device): Promise<void> {
+  await device.setOffline(true)
+  await device.page.locator('#condot:not(.connected)').waitFor({ state: 'attached' })
+}
+
+async function expectToPlay(device: Device): Promise<void> {
+  await Promise.all([own(device).locator('.voice.playing').waitFor(), own(device).locator('.vplay').first().click()])
+}
+
+test('spoken offline: it waits, outlives a reload, and goes first, to the thread it was spoken in', async ({
+  cloud,
+  phone,
+}) => {
+  answerNothing(cloud)
+  cloud.hear('spoken first')
+  await phone.open('assistant')
+  const comeBack = cloud.faults.refuse(Number.POSITIVE_INFINITY)
+  cloud.faults.drop()
+  await phone.page.locator('#condot:not(.connected)').waitFor({ state: 'attached' })
+  await record(phone, 3)
+  await phone.open('agent:nova')
+  await expect.poll(() => phone.stored('ew_outbox_v1')).toContain('"voice"')
+  await phone.say('typed later')
+  expect(await phone.bubbles()).toEqual(['typed later'])
+  await expect.poll(() => phone.call('voice', 'isOnDisk')).toBe(true)
+
+  await phone.reload()
+  await phone.open('assistant')
+  await marked(phone, 'Waiting to send').waitFor()
+  await expectToPlay(phone)
+
+  await phone.setOffline(true)
+  comeBack()
+  await phone.setOffline(false)
+  await expect.poll(phone.bubbles, { timeout: 30_000 }).toEqual(['spoken first'])
+  expect(spokenIn(cloud, 'assistant')).toEqual([['spoken first', 3]])
+  const sent = cloud.journal.of('up').map(({ frame }) => frame.type)
+  expect(sent.filter((type) => type === 'text' || type === 'audio_start')).toEqual(['audio_start', 'text'])
+  await expect.poll(() => phone.stored('ew_outbox_v1')).toBeNull()
+})
+
+test('without an acknowledgement it turns red; a late transcript or a retry mends that, and it counts once', async ({
+  cloud,
+  device,
+  expectedErrors,
+}) => {
+  expectedErrors.push(/voice_send_no_ack/, /voice_send_error_frame/)
+  const phone = await device({ fakeClock: true })
+  answerNothing(cloud)
+  cloud.freeze()
+  cloud.hear('late', null, 'again')
+  await phone.open('assistant')
+
+  cloud.faults.lose('input_ack', 2)
+  await record(phone, 1)
+  await cloud.until('audio_end')
+  await phone.page.clock.runFor(8000)
+  await marked(phone, RETRY).waitFor()
+  await cloud.skip(400)
+  await expect.poll(phone.bubbles).toEqual(['late'])
+  expect(await marked(phone, RETRY).count()).toBe(0)
+
+  // The recogniser fails on the next one. Its retry carries the quote that was taken when it was spoken.
+  cloud.say('assistant', 'Pardon?')
+  await phone.bubble('Pardon?').click({ button: 'right' })
+  await phone.page.getByRole('menuitem', { name: 'Quote' }).click()
+  await record(phone, 2)
+  await cloud.until('audio_end')
+  await cloud.skip(400)
+  await phone.page.getByRole('button', { name: RETRY }).click()
+  await cloud.until('audio_end')
+  await cloud.skip(400)
+  await expect.poll(phone.bubbles).toEqual(['late', 'Pardon?', 'again'])
+  const [, first, retry] = cloud.journal.frames('audio_start')
+  expect(retry).toMatchObject({ clientMessageId: first?.clientMessageId, quote: { text: 'Pardon?' } })
+  expect(await own(phone).locator('.qblk').count()).toBe(1)
+  await expect.poll(() => cloud.journal.of('crash').length).toBe(2)
+})
+
+test('a transcript that went to a dead line is made up for by the next history', async ({ cloud, phone }) => {
+  answerNothing(cloud)
+  cloud.hear('arrived')
+  await phone.open('assistant')
+  for (const frame of ['stt', 'history'] as const) cloud.faults.lose(frame, 1)
+  await record(phone, 1)
+  await cloud.until('reply_end')
+  cloud.faults.drop()
+  await expect.poll(phone.bubbles).toEqual(['arrived'])
+  expect(cloud.journal.frames('audio_start')).toHaveLength(1)
+})
+
+test('a line cut in mid-sentence: red, kept through a redraw, and resent whole behind the sentence under way', async ({
+  cloud,
+  phone,
+  expectedErrors,
+}) => {
+  expectedErrors.push(/voice_send_fail/)
+  answerNothing(cloud)
+  await phone.open('agent:nova')
+  await phone.call('voice', 'beginSentence')
+  const cut = await cloud.until('audio_start')
+  await goOffline(phone)
+  await phone.setOffline(false)
+  await phone.connected()
+  expect(await phone.call('voice', 'endSentence')).toBe(false)
+
+  await phone.open('assistant')
+  expect(await own(phone).count()).toBe(0)
+  await phone.open('agent:nova')
+  await expectToPlay(phone)
+
+  cloud.hear('heard', 'heard')
+  await phone.call('voice', 'beginSentence')
+  await cloud.until('audio_start')
+  await phone.page.getByRole('button', { name: RETRY }).click()
+  await phone.page.getByRole('button', { name: 'Resending…' }).waitFor()
+  await phone.open('assistant')
+  expect(await phone.call('voice', 'endSentence')).toBe(true)
+
+  const retry = await cloud.until('audio_start')
+  expect(retry).toMatchObject({ clientMessageId: cut.clientMessageId, brain: 'agent:nova' })
+  expect(retry).not.toHaveProperty('utteranceGroupId')
+  await expect.poll(() => spokenIn(cloud, 'agent:nova').join(' ')).toBe('heard,2 heard,2')
+  await phone.open('agent:nova')
+  await expect.poll(phone.bubbles).toEqual(['heard', 'heard'])
+})
+
+test('a call goes on over a cut line, and the sentence that was cut can be sent again', async ({
+  cloud,
+  device,
+  expectedErrors,
+}) => {
+  expectedErrors.push(/voice_send_/)
+  answerNothing(cloud)
+  cloud.hear('the next one', 'the cut one')
+  const phone = await caller(device)
+  await phone.startCall()
+  await Promise.all([phone.mic.speak(), cloud.until('audio_start').then(() => cloud.faults.drop())])
+  await marked(phone, RETRY).waitFor()
+  await phone.connected()
+  await phone.mic.speak()
+  await phone.bubble('the next one').waitFor()
+
+  await phone.button.click()
+  await phone.expectIdle()
+  await phone.page.getByRole('button', { name: RETRY }).click()
+  await expect.poll(phone.bubbles).toEqual(['the next one', 'the cut one'])
+  expect(spokenIn(cloud, 'assistant')[1]?.[1]).toBeGreaterThan(2.4)
+})
+
+test('two sentences with a short pause become one message, which plays both', async ({ cloud, phone }) => {
+  answerNothing(cloud)
+  cloud.hear('Call Ada', 'at noon')
+  await phone.open('assistant')
+  for (const last of [false, true]) {
+    await phone.call('voice', 'beginSentence')
+    await phone.call('voice', 'endSentence', last)
+  }
+  await expect.poll(phone.bubbles).toEqual(['Call Ada at noon'])
+  await expectToPlay(phone)
+  expect([await own(phone).locator('.dur').textContent(), await phone.page.locator('#log .time').count()]).toEqual(['4″', 1])
+})
+
+test('the tray rides along; what fails comes back, and later words do not overtake', async ({ cloud, phone }) => {
+  const { page } = phone
+  const file = (name: string) => ({ name, mimeType: 'text/plain', buffer: Buffer.from(name) })
+  answerNothing(cloud)
+  cloud.hear('with files', 'without')
+  await phone.open('assistant')
+  await page.setInputFiles('#file', [file('huge.txt'), file('notes.txt')])
+  await expect.poll(() => page.locator('.attachcell').count()).toBe(2)
+
+  cloud.faults.http('/upload', { status: 413, times: 1 })
+  const goOn = cloud.faults.http('/upload', { hang: true })
+  await record(phone, 1)
+  await record(phone, 2)
+  await expect.poll(phone.toast).toBe('Uploading 2 of 2…')
+  expect([await page.locator('.attachcell').count(), cloud.journal.frames('audio_start')]).toEqual([0, []])
+
+  await Promise.all([page.getByText("1 didn't upload (over 25MB)").waitFor(), goOn()])
+  await expect.poll(async () => (await phone.bubbles()).slice(1)).toEqual(['with files', 'without'])
+  const [first, second] = cloud.journal.frames('audio_start')
+  expect(first).toMatchObject({ files: [{ name: 'notes.txt' }], filesFailed: 1, filesFailedWhy: 'too_big' })
+  expect(second).not.toHaveProperty('files')
+  expect(await page.locator('.attachcell').allTextContents()).toEqual([expect.stringContaining('huge.txt')])
+  expect(await own(phone).first().textContent()).toContain('notes.txt')
+
+  await phone.reload()
+  await phone.open('assistant')
+  await expect.poll(() => own(phone).count()).toBe(3)
+})
+
+test('words that wait for their files go with their person, not to the next', async ({ cloud, phone }) => {
+  const other = cloud.account()
+  await phone.open('assistant')
+  await phone.page.setInputFiles('#file', { name: 'diary.txt', mimeType: 'text/plain', buffer: Buffer.from('Dear') })
+  await phone.page.locator('.attachcell').waitFor()
+  const goOn = cloud.faults.http('/upload', { hang: true })
+  await record(phone, 1)
+  await signOut(phone)
+  await signIn(phone, other.email)
+  goOn()
+
+  await phone.open('assistant')
+  expect([await own(phone).count(), await tracesOf(phone, ['diary.txt'])]).toEqual([0, []])
+
+  // Nor does anything leave before the new person has agreed.
+  await record(phone, 2)
+  await marked(phone, 'Waiting to send').waitFor()
+  expect(cloud.journal.frames('audio_start')).toEqual([])
+  await phone.say('Hello')
+  await phone.page.click('#consent_agree')
+  expect(await cloud.until('bytes')).toMatchObject({ length: 64_000 })
+})
