@@ -79,7 +79,8 @@ test('a voice is picked for one thread, follows other devices, and goes back whe
   const list = page.getByRole('combobox', { name: /’s voice/ })
   const openSheet = async (thread: string) => {
     await phone.open(thread)
-    await page.click('#brainnamebtn')
+    await phone.backToList()
+    await page.click('#cosmos-agentset')
   }
   await openSheet('assistant')
   await Promise.all([page.getByText('Voice switched: 🔊 Sweet').waitFor(), list.selectOption('female-tianmei')])
@@ -94,5 +95,7 @@ test('a voice is picked for one thread, follows other devices, and goes back whe
   await phone.setOffline(true)
   await page.locator('#condot:not(.connected)').waitFor({ state: 'attached' })
   await list.selectOption('presenter_male')
-  await expect.poll(async () => [await list.inputValue(), await phone.stored('tamsel_voice')]).toEqual(['female-yujie', 'female-yujie'])
+  await expect
+    .poll(async () => [await list.inputValue(), await phone.stored('tamsel_voice')])
+    .toEqual(['female-yujie', 'female-yujie'])
 })

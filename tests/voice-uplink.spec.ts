@@ -23,7 +23,14 @@ async function goOffline(device: Device): Promise<void> {
 }
 
 async function expectToPlay(device: Device): Promise<void> {
-  await Promise.all([own(device).locator('.voice.playing').waitFor(), own(device).locator('.vplay').first().click()])
+  const bar = own(device).locator('.voice')
+  // Playing passes by itself, so the page keeps a note of it.
+  await bar.evaluate((el) => {
+    const note = () => el.matches('.playing') && el.setAttribute('data-played', '')
+    new MutationObserver(note).observe(el, { attributeFilter: ['class'] })
+  })
+  await bar.locator('.vplay').click()
+  await own(device).locator('[data-played]').waitFor()
 }
 
 test('spoken offline: it waits, outlives a reload, and goes first, to the thread it was spoken in', async ({
@@ -96,16 +103,33 @@ test('without an acknowledgement it turns red; a late transcript or a retry mend
   await expect.poll(() => cloud.journal.of('crash').length).toBe(2)
 })
 
-test('a transcript that went to a dead line is made up for by the next history', async ({ cloud, phone }) => {
+test('after a change of line the history decides: what it holds is settled, what it should hold is red', async ({
+  cloud,
+  device,
+  expectedErrors,
+}) => {
+  expectedErrors.push(/voice_send_no_ack/)
+  const phone = await device({ fakeClock: true })
   answerNothing(cloud)
   cloud.hear('arrived')
   await phone.open('assistant')
   for (const frame of ['stt', 'history'] as const) cloud.faults.lose(frame, 1)
   await record(phone, 1)
   await cloud.until('reply_end')
+
+  // This one is acknowledged, and never transcribed.
+  cloud.freeze()
+  await record(phone, 2)
+  await cloud.until('audio_end')
+  await cloud.until('audio_end')
+  await expect.poll(() => phone.stored('ew_outbox_v1')).toBeNull()
+  await phone.page.clock.runFor(15_000)
+  expect(await marked(phone, RETRY).count()).toBe(0)
+
   cloud.faults.drop()
-  await expect.poll(phone.bubbles).toEqual(['arrived'])
-  expect(cloud.journal.frames('audio_start')).toHaveLength(1)
+  await marked(phone, RETRY).waitFor()
+  await expect.poll(phone.bubbles).toEqual(['arrived', ''])
+  expect(cloud.journal.frames('audio_start')).toHaveLength(2)
 })
 
 test('a line cut in mid-sentence: red, kept through a redraw, and resent whole behind the sentence under way', async ({
@@ -177,7 +201,10 @@ test('two sentences with a short pause become one message, which plays both', as
   }
   await expect.poll(phone.bubbles).toEqual(['Call Ada at noon'])
   await expectToPlay(phone)
-  expect([await own(phone).locator('.dur').textContent(), await phone.page.locator('#log .time').count()]).toEqual(['4″', 1])
+  expect([await own(phone).locator('.dur').textContent(), await phone.page.locator('#log .time').count()]).toEqual([
+    '4″',
+    1,
+  ])
 })
 
 test('the tray rides along; what fails comes back, and later words do not overtake', async ({ cloud, phone }) => {

@@ -1,9 +1,9 @@
 /** Voice messages without a microphone, so that a journey can hold the page's clock and the order of things. */
 
-import { createTurnGroup } from '@/util/speech-onset'
 import { voiceStartGeneration } from '@/app/call-state'
 import { beginContinuousVoice, type ContinuousVoice, closeContinuousGroup, pushVoiceInput } from '@/app/voice-uplink'
 import { getRecording } from '@/net/outbox/recordings'
+import { createTurnGroup } from '@/util/speech-onset'
 
 const hum = (seconds: number) => new Float32Array(seconds * 16_000).map((_, i) => 0.3 * Math.sin(i / 10))
 
