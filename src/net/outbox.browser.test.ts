@@ -188,7 +188,7 @@ test('a recording survives a reload, unless it was too large to keep, and never 
 
   reload()
   await restoreRecordings((_, samples) => ({ samples }))
-  expect([held(), outbox.outboxVoiceHandles()]).toEqual([['short'], [{ samples: pcm }]])
+  expect([held(), outbox.outboxEntry('short')?.h]).toEqual([['short'], { samples: pcm }])
 
   outbox.outboxClear()
   await expect.poll(() => getRecording('short')).toBeNull()

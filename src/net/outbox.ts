@@ -86,11 +86,6 @@ export function outboxEntry(cmid: string): OutboxEntry | null {
   return box.entries.get(cmid) ?? null
 }
 
-/** The bubbles of waiting recordings, which a redraw has to put back. */
-export function outboxVoiceHandles(): object[] {
-  return inOrder().flatMap(({ h }) => h ?? [])
-}
-
 /** Nothing overtakes: while this is true a new input is parked behind the others, even on an open line. */
 export function outboxHasWaiting(): boolean {
   return inOrder().some(isWaiting)
