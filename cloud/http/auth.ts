@@ -73,7 +73,9 @@ function continueWithGoogle({ service, origin, query }: Call): Answer {
 }
 
 function verify({ account, verifyOnly }: Bearer, { service, body }: Call): Answer {
-  const refusal = account.verified ? undefined : checkCode(service, account, asText(body.code).trim())
+  // Its code is used up. Any digits would otherwise turn a forgotten verify-only token into a session.
+  if (account.verified) return fail(400, 'bad_code')
+  const refusal = checkCode(service, account, asText(body.code).trim())
   if (refusal) return refusal
   account.verified = true
   return ok({ verified: true, ...(verifyOnly && { token: issueToken(service, account) }) })

@@ -78,6 +78,13 @@ export function reconcileDashRow(row: AgentRow, dashAt: number, now: number): vo
   if (verdict.entry.busy && !known?.busy) followHeadStatus(agentId)
 }
 
+/** The cloud drops the agents of a computer that went away, and never says that their work has ended. */
+export function forgetAbsentAgents(rows: AgentRow[]): void {
+  for (const agentId of Object.keys(deps.agentStatusMap)) {
+    if (!rows.some((row) => row.agentId === agentId)) dropStatus(agentId)
+  }
+}
+
 /**
  * The one road of every rename. Without `typed` it asks; an empty name brings back the one that the computer reports.
  * The new name shows once the frame is on its way, and is called done when a dashboard carries it.
@@ -100,15 +107,18 @@ export async function renameAgent(agentId: string, current: string, typed?: stri
 /** A socket can take a frame and never deliver it, so the dashboard has the last word on every rename. */
 export function reconcileAgentNameOverrides(rows: AgentRow[]): void {
   for (const [agentId, { name, before, line, at }] of Object.entries(sentRenames)) {
-    const reported = rows.findLast((row) => row.agentId === agentId)?.name || before
+    const row = rows.findLast((one) => one.agentId === agentId)
+    // A roster without the agent says nothing about its name.
+    if (!row) continue
+    const reported = row.name || before
     const sameLine = line === getTransportGeneration()
-    // Only the cloud knows which name a cleared one gives way to; it may be the same.
-    const done = name ? reported === name : sameLine || reported !== before
+    const done = name ? reported === name : reported !== before
     if (!done && sameLine && Date.now() - at < RENAME_CROSSING_MS) continue
     delete sentRenames[agentId]
     delete deps.agentNameOverrides[agentId]
     if (done) toast(name ? t('rename.done', { name }) : t('rename.cleared'))
-    else if (reported === before) toast(t('rename.failed'))
+    // A cleared name may give way to the same one, so on a line that held there is nothing to tell either way.
+    else if (reported === before && (name || !sameLine)) toast(t('rename.failed'))
   }
 }
 

@@ -103,6 +103,7 @@ export function showThreadStatus(): void {
 /** The first text or sound of a reply. Without an open turn nothing would ever take the words back, so none are said. */
 export function beginSpeak(thread: ThreadId): void {
   const reply = deps.books.replyMeta[thread]
+  if (reply) reply.lastAt = Date.now()
   if (!reply || reply.spoke) return
   reply.spoke = true
   if (isMasterId(thread)) endThinking()
@@ -124,8 +125,7 @@ function headStatusLine(agentOffline: boolean): StatusLine {
 /** The cloud may drop the agents of a computer that went away from the roster, so a missing row counts as well. */
 function activeAgentOffline(): boolean {
   if (!isAgentThread(activeBrain) || !deps.getDashReceived()) return false
-  const row = agentRowOf(activeBrain)
-  return !row || row.online === false
+  return !agentRowOf(activeBrain)?.online
 }
 
 function showConn(): void {

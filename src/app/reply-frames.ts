@@ -23,6 +23,7 @@ export interface ReplyFramesDeps extends ContentDeps {
   forgetReusedTurn(turn: TurnId): void
   replyBooks: ReplyBooks
   getAgentName(agentId: string): string
+  agentIsBusy(thread: ThreadId): boolean
   setOrbState(state: '' | 'thinking' | 'reading'): void
   /** Every log line of every agent. */
   noteTaskLog(frame: Down<'task_log'>): void
@@ -30,6 +31,8 @@ export interface ReplyFramesDeps extends ContentDeps {
 
 /** A queued line's turn begins a moment after the one before it ended; only a longer silence means rest. */
 const SETTLE_MS = 1500
+/** As long as thoughts are believed without a further frame. */
+const SILENCE_MS = 45_000
 const TOAST_MS = 4000
 
 let deps: ReplyFramesDeps
@@ -53,9 +56,9 @@ export function initReplyFrames(given: ReplyFramesDeps): void {
 }
 
 /**
- * When a turn is over the cloud announces its line together with the answer. That is proof enough where `reply_end`
- * went missing, or the thread would be shown as replying until the connection drops. For a turn that another device
- * began it is the only sign.
+ * Makes up for a `reply_end` that went missing, or the thread would be shown as replying until the connection drops.
+ * A history that holds a turn's line and an answer to it only raises the suspicion: the cloud also sends such frames
+ * in the middle of a turn. For a turn that another device began it is the only sign.
  */
 export function endAnsweredTurns({ reconcile, brain, entries }: Down<'history'>): void {
   const { replyingByBrain, replyMeta } = deps.replyBooks
@@ -65,11 +68,31 @@ export function endAnsweredTurns({ reconcile, brain, entries }: Down<'history'>)
   const threads = reconcile ? [brain] : Object.keys(replyingByBrain).filter((thread) => replyMeta[thread]?.spoke)
   for (const thread of threads) {
     const own = reconcile ? told : told.filter((entry) => sameThread(brainOf(entry), thread))
-    for (const [turn, { replyTo }] of Object.entries(replyingByBrain[thread] ?? {})) {
-      const line = replyTo ? own.findIndex(({ cmid }) => cmid === replyTo) : -1
-      const over = line >= 0 && (own.slice(line).some(isAssistantReply) || isStopped(thread, turn))
-      if (over) onReplyEnd({ type: FRAME.REPLY_END, brain: thread, turn })
+    for (const [turn, open] of Object.entries(replyingByBrain[thread] ?? {})) {
+      const line = open.replyTo ? own.findIndex(({ cmid }) => cmid === open.replyTo) : -1
+      if (line < 0) continue
+      if (isStopped(thread, turn)) onReplyEnd({ type: FRAME.REPLY_END, brain: thread, turn })
+      else open.answered ||= own.slice(line).some(isAssistantReply)
     }
+    endWhenSilent(thread)
+  }
+  syncSendMode()
+}
+
+/** The suspicion is confirmed by a long silence, unless the thread's agent is known to be at work. */
+function endWhenSilent(thread: ThreadId): void {
+  const { replyingByBrain, replyMeta } = deps.replyBooks
+  if (!Object.values(replyingByBrain[thread] ?? {}).some(({ answered }) => answered)) return
+  const heardAt = replyMeta[thread]?.lastAt
+  armPending(`silence:${thread}`, SILENCE_MS, () => {
+    if (replyMeta[thread]?.lastAt !== heardAt || deps.agentIsBusy(thread)) endWhenSilent(thread)
+    else endSuspectedTurns(thread)
+  })
+}
+
+function endSuspectedTurns(brain: ThreadId): void {
+  for (const [turn, { answered }] of Object.entries(deps.replyBooks.replyingByBrain[brain] ?? {})) {
+    if (answered) onReplyEnd({ type: FRAME.REPLY_END, brain, turn })
   }
   syncSendMode()
 }
@@ -84,6 +107,8 @@ export function endCancelledTurn({ agentId, chat, cancelled }: Down<'agent_done'
 function onReplyStart({ brain, turn, replyTo }: Down<'reply_start'>): void {
   const { replyingByBrain, replyMeta, queuedByBrain, replyToByTurn } = deps.replyBooks
   const thread = brain || activeBrain
+  // The thread has gone on to its next turn.
+  endSuspectedTurns(thread)
   const now = Date.now()
   if (turn !== undefined && isNumbered(turn)) deps.forgetReusedTurn(turn)
   const mark = isNumbered(turn) ? turn : `_${now}`
@@ -174,8 +199,10 @@ function onDoing({ brain, text, agent, act }: Down<'doing'>): void {
 function onTaskLog(frame: Down<'task_log'>): void {
   const { agentId, kind, text, turn } = frame
   deps.noteTaskLog(frame)
+  const reply = deps.replyBooks.replyMeta[agentId === 'assistant' ? agentId : agentThread(agentId)]
+  if (reply) reply.lastAt = Date.now()
   if (agentId !== 'assistant' || kind !== 'thinking' || !isMasterId(activeBrain)) return
-  if (!deps.replyBooks.replyMeta[activeBrain]?.spoke) onThinking(text, turn)
+  if (!reply?.spoke) onThinking(text, turn)
 }
 
 function newMeta(): ReplyMeta {

@@ -19,7 +19,7 @@ import { blockIfNoConsent, blockIfNotLoggedIn } from './account'
 import { blockIfSessionResetPending, type ClearDeps, initClear, onSessionReset } from './text-send/clear'
 import { initLine, type LineDeps, releaseLine, sendTextLine } from './text-send/line'
 import { registerTextOutbox } from './text-send/outbox-kind'
-import { forgetQueueOps, initQueueOps, onQueueOpResult, sendQueueEdit } from './text-send/queue-ops'
+import { forgetQueueOps, initQueueOps, leaveQueueEdit, onQueueOpResult, sendQueueEdit } from './text-send/queue-ops'
 import { uplinkBrain } from './thread'
 
 export { blockIfSessionResetPending, cancelPendingSessionResets, initNewSession } from './text-send/clear'
@@ -57,6 +57,7 @@ export function initTextSend(given: TextSendDeps): void {
     ta: given.ta,
     sendBtn: given.sendBtn,
     onSend: () => void sendText(),
+    onEscape: leaveQueueEdit,
     enterIsTaken: given.slashMenuOpen,
   })
 }

@@ -3,8 +3,10 @@
  * connection is the judge. Voice messages have theirs in `voice-uplink`, which comes after the first screen.
  */
 
+import { t } from '@/i18n'
 import { bumpConnEpoch, connReadyAt } from '@/net/conn-epoch'
 import { outboxAfterSnapshot, outboxHas, outboxNoteFrame } from '@/net/outbox'
+import { announce } from '@/ui/bubble'
 import type { HistEntry } from '@/util/hist-entry'
 import { histSeqOf } from '@/util/hist-merge'
 import { isUnconfirmed, lostLines } from '@/util/lost-lines'
@@ -46,6 +48,7 @@ function markFailed(lines: HistEntry[]): void {
     delete line.wait
     line.fail = 1
   }
+  announce(t('voice.send_failed_retry'))
   saveHistNow()
   renderThread()
 }

@@ -3,9 +3,10 @@
 import { byId, h } from '@/ui/dom'
 import { inNativeShell } from '@/util/native-shell'
 import { asText } from '@/util/read'
+import { tokenIdentity } from '@/util/token-identity'
 import { sleep } from '@/util/wait'
 import { field, fieldErr, goNext, link, nextPath, queryValue, setMsg, showDone, withNext } from './page'
-import { type Answer, errText, post, storeToken, succeeded } from './service'
+import { type Answer, errText, post, storedTokenOf, storeToken, succeeded } from './service'
 import { tt } from './texts'
 import { enterVerify, mailWentOut, requestCode } from './verify'
 
@@ -18,7 +19,7 @@ export async function signUp(): Promise<void> {
   if (answer && succeeded(answer)) {
     const token = asText(answer.j.token)
     storeToken(token)
-    enterVerify(emailOf(answer), answer.j.emailSent !== false, token)
+    enterVerify(emailOf(answer), answer.j.emailSent !== false, storedTokenOf(tokenIdentity(token)))
   } else if (answer?.j.error === 'email_taken') {
     fieldErr('email', tt('emailTaken'), ' ', link(withNext('/login.html'), tt('tryLogin')))
   } else {
@@ -35,7 +36,7 @@ export async function signIn(): Promise<void> {
   if (answer.j.verified === true) return goNext('doneVerified')
   const mail = await requestCode(token)
   // 429: a code went out a moment ago, and stays valid.
-  enterVerify(emailOf(answer), mail?.status === 429 || mailWentOut(mail), token)
+  enterVerify(emailOf(answer), mail?.status === 429 || mailWentOut(mail), storedTokenOf(tokenIdentity(token)))
 }
 
 export async function requestReset(): Promise<void> {
@@ -72,7 +73,7 @@ function enterVerifyOnly(answer: Answer | null): boolean {
   const token = asText(answer?.j.token)
   if (!answer || !token) return false
   const verifyOnly = (answer.j.ok === true && answer.j.verifyOnly === true) || answer.j.error === 'verify_required'
-  if (verifyOnly) enterVerify(emailOf(answer), answer.j.emailSent !== false, token)
+  if (verifyOnly) enterVerify(emailOf(answer), answer.j.emailSent !== false, () => token)
   return verifyOnly
 }
 

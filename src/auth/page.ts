@@ -64,9 +64,12 @@ export function link(href: string, text: Child): HTMLAnchorElement {
   return h('a', { href }, text)
 }
 
-/** Where to go after success. Never off this origin: a link to a sign-in page must not be a way to elsewhere. */
+/**
+ * Where to go after success. Never off this origin: a link to a sign-in page must not be a way to elsewhere.
+ * Nor with a fragment, in which it could carry somebody else's token.
+ */
 export function nextPath(): string {
-  const next = queryValue('next')
+  const next = queryValue('next').replace(/#.*/s, '')
   if (inNativeShell() || !/^\/(?!\/)/.test(next)) return '/'
   try {
     return new URL(next, location.href).origin === location.origin ? next : '/'

@@ -3,8 +3,9 @@
 import { type JsonReply, requestJson } from '@/net/request'
 import { markSignedIn } from '@/net/sign-in-marks'
 import { local } from '@/net/storage'
-import { asText, isRecord } from '@/util/read'
+import { asRecord, asText, isRecord } from '@/util/read'
 import { table } from '@/util/table'
+import { tokenIdentity } from '@/util/token-identity'
 import { type TextKey, tt } from './texts'
 
 export type Answer = JsonReply
@@ -50,4 +51,15 @@ export function storeToken(token: string): void {
   const stored = local.getJson(BACKEND_KEY)
   local.setJson(BACKEND_KEY, { ...(isRecord(stored) ? stored : { mode: 'cloud' }), token })
   markSignedIn()
+}
+
+/**
+ * How a screen that may be left open gets at a full token without holding it: from storage, and only while that is
+ * still the same person's. A sign-out in another tab thus reaches it.
+ */
+export function storedTokenOf(uid: string): () => string {
+  return () => {
+    const token = asText(asRecord(local.getJson(BACKEND_KEY)).token)
+    return tokenIdentity(token) === uid ? token : ''
+  }
 }

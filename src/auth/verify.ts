@@ -3,7 +3,7 @@
 import { byId, h } from '@/ui/dom'
 import { CODE_DIGITS, codeDigits } from '@/util/credentials'
 import { asText } from '@/util/read'
-import { busyBtn, field, fieldErr, goNext, setMsg, showScreen } from './page'
+import { busyBtn, field, fieldErr, goNext, setMsg, showScreen, withNext } from './page'
 import { type Answer, errText, post, storeToken, succeeded } from './service'
 import { tt, ttWith } from './texts'
 
@@ -12,8 +12,8 @@ const COOLDOWN_S = 30
 let countdown = 0
 let exit: HTMLElement | undefined
 
-/** `token` is the bearer. It is stored here, once verified: the app would connect with any token that it finds. */
-export function enterVerify(email: string, mailSent: boolean, token: string): void {
+/** A verify-only `bearer` is never stored: the app would connect with any token that it finds. */
+export function enterVerify(email: string, mailSent: boolean, bearer: () => string): void {
   const code = field('code')
   showScreen('verifyScreen')
   setMsg('')
@@ -23,10 +23,10 @@ export function enterVerify(email: string, mailSent: boolean, token: string): vo
   code.oninput = () => {
     code.value = codeDigits(code.value)
     fieldErr('code')
-    void verify(token)
+    void verify(bearer)
   }
-  byId('verifyBtn').onclick = () => void verify(token)
-  byId('resendBtn').onclick = () => void resend(email, token)
+  byId('verifyBtn').onclick = () => void verify(bearer)
+  byId('resendBtn').onclick = () => void resend(email, bearer())
 }
 
 export function requestCode(token: string): Promise<Answer | null> {
@@ -37,13 +37,15 @@ export function mailWentOut(answer: Answer | null): boolean {
   return succeeded(answer) && answer?.j.emailSent !== false
 }
 
-async function verify(token: string): Promise<void> {
+async function verify(bearer: () => string): Promise<void> {
   const key = byId('verifyBtn', HTMLButtonElement)
   const code = field('code').value
   if (code.length < CODE_DIGITS || key.disabled) return
+  const token = bearer()
+  if (!token) return location.replace(withNext('/login.html'))
   const answer = await busyBtn(key, post('/auth/verify', { code }, token))
   if (succeeded(answer)) {
-    storeToken(asText(answer?.j.token) || token)
+    storeToken(asText(answer?.j.token) || bearer())
     goNext('doneVerified')
     return
   }

@@ -1,5 +1,6 @@
 /** A thread's history on the server: its pages, search in it, and deleting one entry. */
 
+import { onWipe } from '@/util/wipe'
 import type { ThreadId } from '@/wire/types'
 import { type ApiResult, requestMine } from './me-api'
 
@@ -24,6 +25,13 @@ export function histSearch(query: SearchQuery): Promise<ApiResult> {
 export function histDelete({ brain, seq, ts }: { brain: ThreadId; seq: number; ts?: number }): Promise<ApiResult> {
   return requestMine('/me/history/delete', { brain, seq, ts })
 }
+
+/** The browser's timing records hold the address of every request, search words included. Also of one still under way. */
+function forgetRequests(): void {
+  performance.setResourceTimingBufferSize(0)
+  performance.clearResourceTimings()
+}
+onWipe('history sync, quote, search and menu', forgetRequests)
 
 function queryText(query: Record<string, QueryValue>): string {
   const pairs = Object.entries(query).map(([key, value]) => [key, String(value ?? '')])

@@ -5,13 +5,15 @@
  */
 
 import { attempt } from '@/util/attempt'
+import { armPending } from '@/util/pending'
 import { recordsIn } from '@/util/read'
 import type { Down, DownFrame, WireEntry } from '@/wire/types'
 import { snapshotTaken } from './conn-epoch'
 import * as box from './outbox/box'
 import type { Confirmation, InputKind, KindHandlers, NewInput, OutboxEntry, RememberedLine } from './outbox/entry'
-import { isExpired } from './outbox/shelf'
+import { isExpired, OUTBOX_KEY, ofOtherTabs } from './outbox/shelf'
 import { local } from './storage'
+import { afterTab } from './tabs'
 import { getTransportGeneration } from './ws'
 
 export type { KindHandlers, OutboxEntry, RememberedLine }
@@ -26,6 +28,8 @@ interface OutboxDeps {
 const DEDUPE_KEY = 'ew_outbox_dedupe'
 const STUCK_MS = 5 * 60_000
 const CHECK_MS = 30_000
+/** A connection that brings no full history in this time holds nothing back any longer. */
+const SNAPSHOT_WAIT_MS = 20_000
 
 let deps: OutboxDeps = { mayLeave: () => true, onGivenUp() {} }
 let loaded = false
@@ -34,10 +38,13 @@ let dedupe = local.get(DEDUPE_KEY) === '1'
 /** The latest connection that said `ready`, and that acknowledged an input. */
 let readyConn = -1
 let ackConn = -1
+/** The connection whose first full history was waited for in vain. */
+let waitedOutConn = -1
 let checkTimer = 0
 
 export function initOutbox(given: OutboxDeps): void {
   deps = given
+  addEventListener('storage', ({ key }) => key === OUTBOX_KEY && watchOtherTabs())
 }
 
 /** The first registration loads what an earlier page left behind. */
@@ -126,8 +133,9 @@ export function outboxAfterSnapshot(history: readonly WireEntry[]): Set<string> 
 
 /** Sends what waits, oldest first, as far as it can go now. */
 export function outboxRelease(): void {
-  if (!snapshotTaken()) return
-  for (const entry of inOrder().filter(isWaiting)) if (!send(entry)) return
+  if (!waitIsOver()) return
+  inOrder().filter(isWaiting).every(send)
+  for (const entry of inOrder().filter(isWaiting)) attempt('outbox', () => box.kinds[entry.kind]?.waiting?.(entry))
 }
 
 /** The user's tap. True when the input went out now; otherwise it waits its turn. */
@@ -186,7 +194,7 @@ function setState(cmid: string, state: OutboxEntry['state']): void {
 
 /** Whether the entry will go out by itself. One that never can must not hold up the rest. */
 function isWaiting(entry: OutboxEntry): boolean {
-  if (!snapshotTaken()) return mustGoOut(entry)
+  if (!waitIsOver()) return mustGoOut(entry)
   return !entry.unreadable && entry.state === 'unsent' && box.isOwners(entry) && entry.kind in box.kinds
 }
 
@@ -201,6 +209,35 @@ function isOnThisLine({ state, sentConn }: OutboxEntry): boolean {
   return state === 'sent' && sentConn === getTransportGeneration()
 }
 
+function waitIsOver(): boolean {
+  return snapshotTaken() || waitedOutConn === getTransportGeneration()
+}
+
+/** What must go out is safe to send without the history: it never left, or the cloud takes each id once. */
+function stopWaiting(): void {
+  if (waitIsOver() || readyConn !== getTransportGeneration()) return
+  waitedOutConn = readyConn
+  resend(inOrder())
+}
+
+function resend(entries: OutboxEntry[]): void {
+  for (const entry of entries.filter(mustGoOut)) entry.state = 'unsent'
+  outboxRelease()
+}
+
+function watchOtherTabs(): void {
+  for (const { tab } of ofOtherTabs()) if (tab) afterTab(tab, () => inherit(tab))
+}
+
+function inherit(tabId: string): void {
+  const left = box.inherit(tabId)
+  for (const entry of left) attempt('outbox', () => box.kinds[entry.kind]?.inherited?.(entry))
+  startChecking()
+  if (waitIsOver()) resend(left)
+  const restore = left.some(({ kind }) => kind === 'voice') && box.kinds.voice?.restore
+  if (restore) void box.restoreRecordings(restore).then(outboxRelease)
+}
+
 function hasLanded(entry: OutboxEntry): boolean {
   return attempt('outbox', () => box.kinds[entry.kind]?.landed?.(entry)) === true
 }
@@ -211,7 +248,10 @@ function onReady({ uid }: Down<'ready'>): void {
     for (const entry of box.entries.values()) entry.sentConn = undefined
   }
   readyConn = getTransportGeneration()
+  waitedOutConn = -1
+  armPending('first history', SNAPSHOT_WAIT_MS, stopWaiting)
   if (uid) box.adoptOwner(uid)
+  watchOtherTabs()
 }
 
 function confirmWithoutAck(cmid: string | undefined, via: Confirmation): void {

@@ -5,6 +5,7 @@ import { local, session } from './storage'
 const SESSION_ALIVE_KEY = 'ew_sess_alive'
 const JUST_SIGNED_IN_KEY = 'ew_just_signed_in'
 const GOOGLE_MARK_KEY = 'ew_google_started'
+const CARRIED_TOKEN_KEY = 'ew_carried_token'
 const GOOGLE_MARK_MS = 15 * 60_000
 
 /** The mark survives a reload and goes with the tab: without it, a start is a cold one. */
@@ -61,4 +62,20 @@ export function dropFragment(): void {
   } catch {
     location.hash = ''
   }
+}
+
+/**
+ * A page's timing records keep the address that it was loaded with for as long as it lives, through any sign-out. So a
+ * token that came in it is carried over to a page that is loaded without. True when that page is on its way.
+ */
+export function reloadWithout(token: string): boolean {
+  const carried = session.set(CARRIED_TOKEN_KEY, token)
+  if (carried) location.reload()
+  return carried
+}
+
+export function takeCarriedToken(): string {
+  const token = session.get(CARRIED_TOKEN_KEY) ?? ''
+  session.remove(CARRIED_TOKEN_KEY)
+  return token
 }

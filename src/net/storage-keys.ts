@@ -22,6 +22,7 @@ type DeviceKey =
   | 'ew_backend'
   | 'ew_bootwd_ms'
   | 'ew_call_pickup'
+  | 'ew_carried_token'
   | 'ew_crash_bootat'
   | 'ew_crash_off'
   | 'ew_crash_rl'

@@ -36,7 +36,7 @@ export async function boot(): Promise<void> {
   applyLang(pickInitialLang())
 
   // Who is here is settled before anything of theirs is drawn.
-  enforceRememberOnBoot()
+  await enforceRememberOnBoot()
   await captureHashToken()
   enforceDataOwner()
   restoreAcctHint()

@@ -101,6 +101,7 @@ function onBlip(closeCode: number | undefined): void {
   work.now?.resetAgentLiveSay()
   const wasReplying = dropInflightReplies()
   clearTable(agentStatusMap, benchTerminal)
+  root.busyKnown = false
   agentLiveChanged()
   if (wasReplying) console.warn(`[conn-blip] replying=1 code=${closeCode} screen=none`)
   if (wasReplying && closeCode !== CLOSE_SERVICE_RESTART) setStatus('')

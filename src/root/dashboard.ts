@@ -1,6 +1,6 @@
 /** What becomes of a `dashboard`, the snapshot of the account that comes every three seconds. */
 
-import { agentLiveChanged, reconcileAgentNameOverrides, reconcileDashRow } from '@/app/agents'
+import { agentLiveChanged, forgetAbsentAgents, reconcileAgentNameOverrides, reconcileDashRow } from '@/app/agents'
 import { noteSpeechPin, renderMasterBrain, sendUnsentLang } from '@/app/lang'
 import { activeBrain, clearBrainData, RESET_EPOCH_KEY, resetEpochByBrain, switchToBrain } from '@/app/thread'
 import { askNotifyOnce, resubscribePushOnce } from '@/app/web-push'
@@ -105,11 +105,15 @@ function retryWhatWaitedForTheLine(): void {
 }
 
 function takeRoster(dash: Dashboard, rows: AgentRow[]): void {
-  if ('computers' in dash || 'agents' in dash || 'localAgent' in dash) root.dashAgents = rows
+  if (hasRoster(dash)) root.dashAgents = rows
   // The thread block never leaves a thread that this device picked, and aligns only towards the cloud assistant's.
   const reported = asText(dash.activeAssistant) || asText(dash.activeBrain)
   if (activeBrain !== 'assistant' && !sameThread(reported, activeBrain)) switchToBrain(reported)
-  reopenLastThread()
+  if (hasRoster(dash) || 'contacts' in dash) reopenLastThread()
+}
+
+function hasRoster(dash: Dashboard): boolean {
+  return 'computers' in dash || 'agents' in dash || 'localAgent' in dash
 }
 
 /** The header is drawn here, once, when the roster and the models are in. */
@@ -129,5 +133,7 @@ function reconcileBusy(dash: Dashboard, rows: AgentRow[]): void {
   const dashAt = asNumber(dash.ts) ?? 0
   const now = Date.now()
   for (const row of rows) reconcileDashRow(row, dashAt, now)
+  if (hasRoster(dash)) forgetAbsentAgents(rows)
+  root.busyKnown = true
   agentLiveChanged()
 }

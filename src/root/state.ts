@@ -55,6 +55,8 @@ interface PersonState {
   /** The last dashboard, kept whole. */
   dash: Partial<Dashboard>
   dashReceived: boolean
+  /** Who is working is forgotten with the line, until the next dashboard. */
+  busyKnown: boolean
   /** When it came, on the device's clock; 0 before the first. */
   dashAt: number
   /** The dashboard's agents of all computers. */
@@ -76,5 +78,5 @@ export const root: PageState & PersonState = { active: false, ...newPersonState(
 onWipe('dashboard', () => Object.assign(root, newPersonState()))
 
 function newPersonState(): PersonState {
-  return { dash: {}, dashReceived: false, dashAt: 0, dashAgents: [], myApisList: undefined, pendingLocalBrain: null }
+  return { dash: {}, dashReceived: false, busyKnown: false, dashAt: 0, dashAgents: [], myApisList: undefined, pendingLocalBrain: null }
 }

@@ -4,6 +4,7 @@ import { attempt } from '@/util/attempt'
 import { onWipe } from '@/util/wipe'
 import { holdDialog } from './dialog'
 import { byId, eraseField } from './dom'
+import { focusScreen } from './screen-focus'
 
 export type AuthView = 'authMain' | 'authVerify' | 'authReset' | 'authPick'
 
@@ -33,6 +34,7 @@ export function closeAuthGate(): void {
   // No password stays behind a closed gate.
   emptyAuthFields()
   show(null)
+  focusScreen()
 }
 
 /** The empty text clears the line. */

@@ -30,7 +30,7 @@ export function syncChatHeadEdit(): void {
   const agent = deps.getOpenAgent()
   if (edit && !isOnScreen(edit.agentId)) edit.editor.cancel()
   // Never a key within a key: beside an agent's title the keyboard has the settings key.
-  markAsKey(deps.titleEl, agent ? t('rename.entry_aria', { name: agent.name }) : null)
+  markAsKey(deps.titleEl, agent ? t('rename.entry_aria', { name: deps.titleEl.textContent }) : null)
   markAsKey(deps.nameRowEl, agent ? null : `${deps.titleEl.textContent} · ${t('agentset.open_aria')}`)
 }
 

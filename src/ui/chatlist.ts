@@ -96,3 +96,8 @@ export function createChatList({ el, getFacts, onPick, onRename }: ChatListDeps)
     renderChatList()
   }
 }
+
+/** The footer lies over the list, and grows with a draft, a quote or attachments. */
+export function keepAboveFooter(list: HTMLElement, footer: HTMLElement | null): void {
+  if (footer) new ResizeObserver(() => list.style.setProperty('--footer-h', `${footer.offsetHeight}px`)).observe(footer)
+}

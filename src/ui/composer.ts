@@ -2,12 +2,13 @@
 
 import { onWipe } from '@/util/wipe'
 import { showTextField } from './compose-mode'
-import { eraseField, isEnter } from './dom'
+import { eraseField, isComposing, isEnter } from './dom'
 
 export interface ComposerDeps {
   ta: HTMLTextAreaElement
   sendBtn: HTMLElement
   onSend(): void
+  onEscape?(): void
   /** While a menu above the field has a row to choose, Enter is the menu's. */
   enterIsTaken(): boolean
 }
@@ -19,12 +20,13 @@ let field: HTMLTextAreaElement
 let borrowed = ''
 let draftAside = ''
 
-export function initComposer({ ta, sendBtn, onSend, enterIsTaken }: ComposerDeps): void {
+export function initComposer({ ta, sendBtn, onSend, onEscape, enterIsTaken }: ComposerDeps): void {
   field = ta
   sendBtn.addEventListener('click', onSend)
   // The focus stays in the field, and with it a phone's keyboard.
   sendBtn.addEventListener('mousedown', (press) => press.preventDefault())
   ta.addEventListener('keydown', (key) => {
+    if (key.key === 'Escape' && !key.defaultPrevented && !isComposing(key) && !enterIsTaken()) onEscape?.()
     if (!isEnter(key) || key.shiftKey || enterIsTaken()) return
     key.preventDefault()
     if (!key.repeat) onSend()
@@ -71,6 +73,12 @@ export function cancelEditInComposer(): void {
   const text = onOwnLines(draftAside, field.value.trim() === borrowed ? '' : field.value)
   borrowed = draftAside = ''
   setComposerText(text)
+}
+
+/** The edit came too late. Its words stay, unless they would hide a draft. */
+export function returnDraftToComposer(): void {
+  if (draftAside) cancelEditInComposer()
+  borrowed = ''
 }
 
 export function resetComposer(): void {

@@ -52,7 +52,8 @@ function picker<Code extends string>(
     return h('button', props, label(code), on && icon('check'))
   }
   const list = open && h('div', { class: 'langlist', role: 'group', 'aria-label': name }, ...codes.map(option))
-  return h('div', { id, class: 'langpicker' }, row, list)
+  const onkeydown = ({ key }: KeyboardEvent) => key === 'Escape' && open && toggle()
+  return h('div', { id, class: 'langpicker', onkeydown }, row, list)
 }
 
 /** Marked with its language, a name gets that language's letter forms and screen-reader voice. */

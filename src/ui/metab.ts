@@ -39,6 +39,8 @@ async function showSettings(): Promise<void> {
     notice?.remove()
     page ??= room.buildSettingsPage(pane, deps)
   } else if (!notice) {
-    pane.append(h('button', { class: 'setpg-failed', onclick: () => void showSettings() }, t('auth.err.network')))
+    // A new release may have taken the old file away. Then only a reload helps, and without it nobody could sign out.
+    const reload = h('button', { class: 'authbtn', onclick: () => location.reload() }, t('auth.btn.retry'))
+    pane.append(h('div', { class: 'setpg-failed' }, h('p', { role: 'alert' }, t('auth.err.network')), reload))
   }
 }

@@ -7,15 +7,8 @@ import { t } from '@/i18n'
 import { isMasterId, sameThread } from '@/util/brain-id'
 import { fateStep, isWaiting, legacyCount, type StepReceipt } from '@/util/fate-step'
 import type { Down, ThreadId } from '@/wire/types'
-import {
-  applyAnswer,
-  closeEdits,
-  isBeingEdited,
-  type OnQueueAction,
-  pressAction,
-  type QueueOpAnswer,
-} from './msg-fate/actions'
-import { createLines, type FateEntry } from './msg-fate/lines'
+import { applyAnswer, closeEdits, type OnQueueAction, pressAction, type QueueOpAnswer } from './msg-fate/actions'
+import { createLines, type FateEntry, isBeingEdited } from './msg-fate/lines'
 
 export type { QueuedLine, QueueOpAnswer } from './msg-fate/actions'
 export { paintQueueMark, type QueueAction } from './msg-fate/marks'
@@ -24,6 +17,8 @@ export interface MsgFateDeps {
   logEl: HTMLElement
   onScreen(thread: ThreadId): boolean
   onAction: OnQueueAction
+  /** The line in the composer can be edited no longer: its turn began, or it is gone. */
+  onEditOvertaken?(): void
 }
 
 export type MsgFate = ReturnType<typeof createMsgFate>
@@ -37,10 +32,11 @@ export interface ReceiptOutcome {
   text?: string
 }
 
-export function createMsgFate({ logEl, onScreen, onAction }: MsgFateDeps) {
+export function createMsgFate({ logEl, onScreen, onAction, onEditOvertaken = () => {} }: MsgFateDeps) {
   const lines = createLines({
     logEl,
     onScreen,
+    onEditOvertaken,
     onPress: (entry, action) => pressAction(lines, entry, action, onAction),
   })
   let turnsStarted = 0

@@ -22,6 +22,17 @@ function carryFocus(click: MouseEvent): void {
   const pressed = click.detail === 0 && closestTo(click, ':focus-visible')
   if (!pressed) return
   const [, ...onward] = WAYS.find(([key]) => pressed.matches(key)) ?? []
-  const stops = onward.map((selector) => document.querySelector<HTMLElement>(selector))
+  focusFirst(onward)
+}
+
+/** For a dialog that nobody opened, and so has nowhere to give the focus back to. It raises no on-screen keyboard. */
+export function focusScreen(): void {
+  const focused = document.activeElement
+  if (focused === document.body || !focused?.getClientRects().length)
+    focusFirst(['#metab-back-chat', '#backtolist', '.chatrow'])
+}
+
+function focusFirst(selectors: string[]): void {
+  const stops = selectors.map((selector) => document.querySelector<HTMLElement>(selector))
   stops.find((stop) => stop?.getClientRects().length)?.focus()
 }

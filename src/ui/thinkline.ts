@@ -6,6 +6,7 @@
 import { t } from '@/i18n'
 import { trimSet } from '@/util/misc'
 import { asText } from '@/util/read'
+import { rootTurn } from '@/util/turn-id'
 import { onWipe } from '@/util/wipe'
 import type { TurnId } from '@/wire/types'
 import { dropLiveThink, liveThinkFold } from './think-fold'
@@ -38,7 +39,7 @@ let thoughts = ''
 let fadeTimer = 0
 /** Thoughts may arrive after their turn's end; shown, they would stand under a finished answer. */
 const sealedTurns = new Set<string>()
-/** The same seal for thoughts that name no turn. */
+/** The same seal for thoughts that name no turn, or only a segment of one. */
 let sealed = false
 
 export function initThinkLine(record: ThinkLineDeps): void {
@@ -110,7 +111,8 @@ function lightUp(): void {
 }
 
 function isSealed(turn: TurnId | undefined): boolean {
-  return turn === undefined ? sealed : sealedTurns.has(String(turn))
+  const isWholeTurn = /^\d+$/.test(String(turn))
+  return sealedTurns.has(rootTurn(turn)) || (sealed && !isWholeTurn)
 }
 
 function addSeal(turn: TurnId | true): void {

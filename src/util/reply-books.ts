@@ -5,6 +5,8 @@ import type { Table } from './table'
 export interface OpenTurn {
   /** The `clientMessageId` that this turn answers. */
   replyTo?: string
+  /** The history holds its line and an answer, which may be the first of several. */
+  answered?: boolean
   startedAt: number
 }
 

@@ -1,19 +1,24 @@
 /** The account's steps of the start, in the order in which the boot takes them (`enforceDataOwner` is the third). */
 
 import { t } from '@/i18n'
+import { authPostAs } from '@/net/auth-api'
 import { backendToken } from '@/net/backend'
 import {
   dropFragment,
   isSessionAlive,
   markSessionAlive,
+  reloadWithout,
+  takeCarriedToken,
   takeGoogleMark,
   takeSignedInMark,
   tokenInFragment,
 } from '@/net/sign-in-marks'
 import { local } from '@/net/storage'
+import { joinTabs, otherTabLives } from '@/net/tabs'
 import { isAuthGateOpen } from '@/ui/auth-gate'
 import { uiConfirm } from '@/ui/confirm'
 import { attemptAsync } from '@/util/attempt'
+import { watchIdentity } from '@/util/identity'
 import { asRecord, asText } from '@/util/read'
 import { enforceLoginGate } from './login-gate'
 import { dropAllTokens, isRemember } from './remembered'
@@ -24,21 +29,26 @@ let backFromGoogle = false
 /** A token that came in a link which nobody here asked for. */
 let unaskedToken = ''
 
-/** Without remember-me a session ends with its tab. */
-export function enforceRememberOnBoot(): void {
-  if (!isRemember() && !isSessionAlive()) {
+/** Without remember-me a session ends with its last tab. */
+export async function enforceRememberOnBoot(): Promise<void> {
+  if (!isRemember() && !isSessionAlive() && !(await otherTabLives())) {
     // First, or the stored session would pass for another tab's as soon as this page lets go of the token.
     local.remove(ACCT_HINT_KEY)
     blankToken()
     dropAllTokens()
   }
   markSessionAlive()
+  joinTabs()
 }
 
 /** Adopts the token of a Google sign-in that was started in this browser. */
 export async function captureHashToken(): Promise<void> {
-  const token = tokenInFragment()
+  const arrived = tokenInFragment()
   dropFragment()
+  // The start goes no further in this page.
+  if (arrived && reloadWithout(arrived)) await new Promise(() => {})
+  addEventListener('hashchange', onNewFragment)
+  const token = arrived || takeCarriedToken()
   if (!token) return
   if (takeGoogleMark()) backFromGoogle = (await attemptAsync('account', () => replaceToken(token))) === true
   else unaskedToken = token
@@ -54,7 +64,7 @@ export function restoreAcctHint(): void {
 export function settleLoginGate(): void {
   // The form must not flash over a sign-in that has just succeeded.
   if (!takeSignedInMark() && !backFromGoogle) enforceLoginGate()
-  if (unaskedToken) askBeforeAdopting(unaskedToken)
+  if (unaskedToken) void askBeforeAdopting(unaskedToken)
   unaskedToken = ''
   const wasIn = loginStands()
   void refreshAccount().then((samePerson) => {
@@ -64,6 +74,20 @@ export function settleLoginGate(): void {
   })
 }
 
-function askBeforeAdopting(token: string): void {
-  uiConfirm({ title: t('acct.switch.title'), okLabel: t('auth.btn.login'), onOk: () => void authOnSession(token) })
+/** A link that is opened in a running tab loads nothing. */
+function onNewFragment(): void {
+  const token = tokenInFragment()
+  if (!token) return
+  dropFragment()
+  void askBeforeAdopting(token)
+}
+
+/** Only for a token that the service knows, and under its account's name: agreeing wipes what is here. */
+async function askBeforeAdopting(token: string): Promise<void> {
+  const samePerson = watchIdentity()
+  const me = (await authPostAs('/auth/me', {}, token).catch(() => null))?.j
+  const email = asText(me?.email)
+  if (!me?.ok || me.anonymous || !email || !samePerson()) return
+  const onOk = () => void authOnSession(token)
+  uiConfirm({ title: t('acct.switch.title'), body: email, okLabel: t('auth.btn.login'), onOk })
 }

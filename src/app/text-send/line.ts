@@ -2,7 +2,7 @@
 
 import { t } from '@/i18n'
 import { newClientMessageId } from '@/net/message-id'
-import { outboxAdd, outboxHasWaiting, outboxTrack } from '@/net/outbox'
+import { outboxAdd, outboxHasWaiting, outboxRelease, outboxTrack } from '@/net/outbox'
 import { connect, deviceTz, getReadyState, getTransportOwner } from '@/net/ws'
 import { announce } from '@/ui/bubble'
 import { clearQuote } from '@/ui/hist-tools'
@@ -91,7 +91,9 @@ function keep(line: Line, frame: Up<'text'>, parked: boolean): void {
   const record = { cmid, kind: 'text', brain, payload: frame, quote } as const
   if (parked) {
     outboxAdd(record)
-    announce(t('outbox.waiting'))
+    // What held the others back may be gone without our hearing of it.
+    outboxRelease()
+    if (entry.wait) announce(t('outbox.waiting'))
     if (getReadyState() !== WebSocket.OPEN) void connect()
   } else {
     outboxTrack(record)

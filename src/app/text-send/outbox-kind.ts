@@ -1,11 +1,13 @@
 /** What the outbox needs to know about typed lines: how one is resent, rebuilt, found landed or given up on. */
 
+import { t } from '@/i18n'
 import { outboxRegister } from '@/net/outbox'
 import { getTransportOwner, wsSend } from '@/net/ws'
+import { announce } from '@/ui/bubble'
 import type { MsgFate } from '@/ui/msg-fate'
 import type { HistEntry } from '@/util/hist-entry'
 import { histSeqOf } from '@/util/hist-merge'
-import { activeBrain, hist, renderThread, saveHist } from '../thread'
+import { activeBrain, addLive, hist, renderThread, saveHist } from '../thread'
 import { textFrame } from './line'
 
 let redrawQueued = false
@@ -24,6 +26,14 @@ export function registerTextOutbox(MF: MsgFate): void {
       const entry = entryOf(cmid)
       if (entry && !isNumbered(entry)) setMark(entry, 'fail')
     },
+    waiting({ cmid }) {
+      const entry = entryOf(cmid)
+      if (entry && !isNumbered(entry) && !entry.fail) setMark(entry, 'wait')
+    },
+    inherited({ cmid, brain, payload, quote, ts, state }) {
+      const marks = { ...(quote && { quote }), ...(state === 'unsent' && { wait: 1 as const }) }
+      if (payload && !entryOf(cmid)) addLive({ r: 'me', kind: 'text', text: payload.text, cmid, brain, ts, ...marks })
+    },
     landed: ({ cmid }) => isNumbered(entryOf(cmid)),
     rebuild: ({ cmid = '', brain = activeBrain, text = '', quote, ts }) =>
       textFrame({ cmid, brain, text, quote }, ts ?? Date.now()),
@@ -39,11 +49,12 @@ function isNumbered(entry?: HistEntry): boolean {
 }
 
 /** An entry waits, has failed, or neither. */
-function setMark(entry: HistEntry, mark?: 'fail'): void {
-  if (!entry.wait && Boolean(entry.fail) === Boolean(mark)) return
+function setMark(entry: HistEntry, mark?: 'wait' | 'fail'): void {
+  if (mark ? entry[mark] : !entry.wait && !entry.fail) return
   delete entry.wait
   delete entry.fail
   if (mark) entry[mark] = 1
+  if (mark === 'fail') announce(t('voice.send_failed_retry'))
   saveHist()
   redrawSoon()
 }

@@ -53,6 +53,12 @@ export function sendQueueEdit(text: string): boolean {
   return true
 }
 
+export function leaveQueueEdit(): void {
+  if (!deps.MF.editing()) return
+  deps.MF.cancelEdit()
+  cancelEditInComposer()
+}
+
 export function onQueueOpResult(answer: Down<'queue_op_result'>): void {
   const thread = answer.brain || activeBrain
   const text = conclude(answer, thread)

@@ -3,7 +3,6 @@
 import { t } from '@/i18n'
 import { outboxRetry } from '@/net/outbox'
 import { probeAlive } from '@/net/ws'
-import { announce } from '@/ui/bubble'
 import { h } from '@/ui/dom'
 import { type HistEntry, trimmedText } from '@/util/hist-entry'
 import { isUnconfirmed } from '@/util/lost-lines'
@@ -27,7 +26,6 @@ export function markTextSendFailed(bubble: HTMLElement, line: HistEntry): void {
   )
   bubble.classList.add('vsendfail')
   bubble.append(button)
-  announce(t('voice.send_failed_retry'))
 }
 
 async function retryFailedText(line: HistEntry, button: HTMLButtonElement): Promise<void> {

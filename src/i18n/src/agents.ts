@@ -650,14 +650,14 @@ export default {
     en: 'Sign in again',
     ko: '다시 로그인',
     ru: 'Войти снова',
-    es: 'Volver a entrar',
+    es: 'Volver a iniciar sesión',
     ar: 'الدخول مجددًا',
   },
   'agentlogin.that_pc': {
     zh: '那台电脑',
     en: 'that computer',
     ko: '해당 컴퓨터',
-    ru: 'тот компьютер',
+    ru: 'Компьютер',
     es: 'ese ordenador',
     ar: 'ذلك الحاسوب',
   },
@@ -690,7 +690,7 @@ export default {
     en: 'No one clicked “Authorize” within 5 minutes, so the sign-in page was closed. Tap “Sign in again” to retry',
     ko: '5분 동안 ‘승인’을 클릭하지 않아 로그인 페이지가 닫혔어요. ‘다시 로그인’을 눌러 주세요',
     ru: 'За 5 минут никто не нажал «Авторизовать», и страница входа закрылась. Нажмите «Войти снова»',
-    es: 'Nadie hizo clic en «Autorizar» en 5 minutos y la página se cerró. Toca «Volver a entrar» para reintentarlo',
+    es: 'Nadie hizo clic en «Autorizar» en 5 minutos y la página se cerró. Toca «Volver a iniciar sesión» para reintentarlo',
     ar: 'لم ينقر أحد على «تفويض» خلال 5 دقائق فأُغلقت الصفحة. اضغط على «الدخول مجددًا» لإعادة المحاولة',
   },
   'agentlogin.failed': {
@@ -698,7 +698,7 @@ export default {
     en: "Sign-in didn't go through. Tap “Sign in again”; if it still fails, restart UVRA on that computer and try again",
     ko: '로그인하지 못했어요. ‘다시 로그인’을 누르고, 그래도 안 되면 그 컴퓨터에서 UVRA를 다시 시작해 보세요',
     ru: 'Войти не удалось. Нажмите «Войти снова»; если не поможет, перезапустите UVRA на том компьютере и повторите',
-    es: 'No se ha podido iniciar sesión. Toca «Volver a entrar»; si sigue fallando, reinicia UVRA en ese ordenador y prueba otra vez',
+    es: 'No se ha podido iniciar sesión. Toca «Volver a iniciar sesión»; si sigue fallando, reinicia UVRA en ese ordenador y prueba otra vez',
     ar: 'لم ينجح تسجيل الدخول. اضغط على «الدخول مجددًا»، وإن تكرر الفشل فأعد تشغيل UVRA على ذلك الحاسوب وحاول ثانية',
   },
   'agentlogin.old': {
@@ -714,7 +714,7 @@ export default {
     en: 'Not sent (not connected to the cloud). Tap “Sign in again” to retry',
     ko: '클라우드에 연결되지 않아 보내지 못했어요. ‘다시 로그인’을 눌러 주세요',
     ru: 'Не отправлено (нет связи с облаком). Нажмите «Войти снова»',
-    es: 'No se ha enviado (sin conexión con la nube). Toca «Volver a entrar» para reintentarlo',
+    es: 'No se ha enviado (sin conexión con la nube). Toca «Volver a iniciar sesión» para reintentarlo',
     ar: 'لم يُرسل (لا اتصال بالسحابة). اضغط على «الدخول مجددًا» لإعادة المحاولة',
   },
   'agentlogin.noreply': {
@@ -722,7 +722,7 @@ export default {
     en: "No answer from “{computer}”. Tap “Sign in again”; if that doesn't help, check that the computer is on",
     ko: '‘{computer}’에서 응답이 없어요. ‘다시 로그인’을 누르고, 그래도 안 되면 컴퓨터가 켜져 있는지 확인하세요',
     ru: '«{computer}» не отвечает. Нажмите «Войти снова»; если не поможет, проверьте, включён ли компьютер',
-    es: '«{computer}» no responde. Toca «Volver a entrar»; si no sirve, comprueba que el ordenador esté encendido',
+    es: '«{computer}» no responde. Toca «Volver a iniciar sesión»; si no sirve, comprueba que el ordenador esté encendido',
     ar: 'لا رد من «{computer}». اضغط على «الدخول مجددًا»، وإن لم يفد ذلك فتأكد من أن الحاسوب يعمل',
   },
 
@@ -1567,7 +1567,7 @@ export default {
     ar: ' (إعادة التوجيه إلى ',
   },
   'eng.api_billing_warn': {
-    zh: '⚠️ 这个大脑按量计费，花的是真钱',
+    zh: '⚠️ 这个引擎按量计费，花的是真钱',
     en: '⚠️ This brain bills pay-as-you-go — real money',
     ko: '⚠️ 이 엔진은 종량제라 실제 요금이 나가요',
     ru: '⚠️ Здесь оплата по факту использования — это реальные деньги',

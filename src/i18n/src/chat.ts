@@ -57,7 +57,7 @@ export default {
     zh: '切换到语音',
     en: 'Switch to voice',
     ko: '음성으로 전환',
-    ru: 'Перейти к голосу',
+    ru: 'Перейти на голосовой ввод',
     es: 'Cambiar a voz',
     ar: 'التبديل إلى الصوت',
   },

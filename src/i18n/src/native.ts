@@ -44,9 +44,16 @@ export default {
     ar: 'سجّل الدخول أو أنشئ حسابًا أو أعد تعيين كلمة المرور ببريدك الإلكتروني.',
   },
   // The three modes share one row: a third of a phone's width each.
-  'native.auth.mode_login': { zh: '登录', en: 'Sign in', ko: '로그인', ru: 'Вход', es: 'Entrar', ar: 'دخول' },
+  'native.auth.mode_login': { zh: '登录', en: 'Sign in', ko: '로그인', ru: 'Вход', es: 'Entrar', ar: 'تسجيل الدخول' },
   'native.auth.mode_reset': { zh: '重置', en: 'Reset', ko: '재설정', ru: 'Сброс', es: 'Recuperar', ar: 'استعادة' },
-  'native.auth.mode_signup': { zh: '注册', en: 'Sign up', ko: '가입', ru: 'Регистрация', es: 'Registro', ar: 'تسجيل' },
+  'native.auth.mode_signup': {
+    zh: '注册',
+    en: 'Sign up',
+    ko: '가입',
+    ru: 'Регистрация',
+    es: 'Registro',
+    ar: 'إنشاء حساب',
+  },
   'native.auth.reset_send': {
     zh: '发送重置邮件',
     en: 'Send reset email',

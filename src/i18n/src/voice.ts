@@ -278,7 +278,7 @@ export default {
     en: 'Hold to talk is on: the mic stays off until you hold it',
     ko: '누르고 말하기 켜짐: 누르기 전에는 마이크가 꺼져 있어요',
     ru: 'Режим удержания: микрофон выключен, пока вы не зажмёте кнопку',
-    es: 'Mantén para hablar: el micro sigue apagado hasta que pulses',
+    es: '«Mantén para hablar» activado: el micro solo se enciende mientras mantienes pulsado',
     ar: 'تم تفعيل الضغط المطوّل للتحدث: يبقى الميكروفون مغلقًا حتى تضغط',
   },
   'pickup.to_live': {

@@ -285,7 +285,7 @@ export default {
     ko: '{n}개 더 대기 중',
     ru: 'Ещё в очереди: {n}',
     es: '{n} más en espera',
-    ar: 'أخرى في الانتظار: {n}',
+    ar: 'طلبات أخرى في الانتظار: {n}',
   },
 
   'feed.empty': {
@@ -532,7 +532,7 @@ export default {
     en: 'Touched {n} files',
     ko: '파일 {n}개 변경',
     ru: 'Затронуто файлов: {n}',
-    es: 'Archivos tocados: {n}',
+    es: 'Archivos afectados: {n}',
     ar: 'الملفات المتأثرة: {n}',
   },
   'sm.health.over': {

@@ -5,7 +5,7 @@ import { hashOf } from '@/util/marks'
 import { tokenIdentity } from '@/util/token-identity'
 import { backendToken } from '../backend'
 import type { Confirmation, InputKind, KindHandlers, NewInput, OutboxEntry } from './entry'
-import { clearShelf, putOnShelf, takeFromShelf } from './shelf'
+import { clearShelf, ofOtherTabs, putOnShelf, takeFromShelf } from './shelf'
 
 const MAX_ENTRIES = 200
 /** About ten minutes of speech; what is beyond lives only as long as the page. */
@@ -22,6 +22,14 @@ export function load(): void {
   const shelf = takeFromShelf()
   owner ||= shelf.owner
   for (const entry of shelf.entries) if (!entries.has(entry.cmid)) entries.set(entry.cmid, entry)
+}
+
+/** Takes over what a tab that has ended left behind for this person. */
+export function inherit(tabId: string): OutboxEntry[] {
+  const left = ofOtherTabs().filter(({ tab, uid, cmid }) => tab === tabId && uid === person() && !entries.has(cmid))
+  for (const entry of left) entries.set(entry.cmid, entry)
+  if (left.length > 0) save()
+  return left
 }
 
 export function save(): void {

@@ -26,6 +26,8 @@ export interface StoredEntry {
   /** The length of a recording. */
   samples: number
   groupId?: string
+  /** The tab that sees to it. */
+  tab?: string
 }
 
 export interface OutboxEntry extends StoredEntry {
@@ -62,6 +64,10 @@ export interface KindHandlers {
   send?(entry: OutboxEntry): boolean
   /** Shows it as not sent, with a tap to resend. */
   stuck?(entry: OutboxEntry): void
+  /** It could not go out again yet: shows it as waiting. */
+  waiting?(entry: OutboxEntry): void
+  /** It was another tab's, which has ended: shows it here. */
+  inherited?(entry: OutboxEntry): void
   /** Whether the local history already holds it as the server's. */
   landed?(entry: OutboxEntry): boolean
   delivered?(entry: OutboxEntry, via: Confirmation): void

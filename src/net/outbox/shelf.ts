@@ -4,9 +4,10 @@ import { mayFail } from '@/util/attempt'
 import { asList, asNumber, asRecord, asText, isRecord } from '@/util/read'
 import type { QuoteRef, Up } from '@/wire/types'
 import { local, mayWriteLocal } from '../storage'
+import { TAB_ID } from '../tabs'
 import type { OutboxEntry, StoredEntry } from './entry'
 
-const OUTBOX_KEY = 'ew_outbox_v1'
+export const OUTBOX_KEY = 'ew_outbox_v1'
 const KEEP_MS = 24 * 60 * 60_000
 export const RECORDINGS_DB = 'ew_outbox'
 
@@ -23,11 +24,18 @@ export function takeFromShelf(): { owner: string; entries: OutboxEntry[] } {
   return shelf
 }
 
+export function ofOtherTabs(): StoredEntry[] {
+  return read().entries.filter(({ tab }) => tab !== TAB_ID)
+}
+
 /** `person` is whoever this page's token names; nobody else's entries are kept. */
 export function putOnShelf(owner: string, person: string, entries: OutboxEntry[]): void {
   const held = idsOf(entries)
   const others = read().entries.filter(({ cmid, uid }) => uid === person && !ours.has(cmid) && !held.has(cmid))
-  const all = [...others, ...entries.map(({ sentConn, pcm, h, stored, unreadable, ...lasting }) => lasting)]
+  const all = [
+    ...others,
+    ...entries.map(({ sentConn, pcm, h, stored, unreadable, ...lasting }) => ({ ...lasting, tab: TAB_ID })),
+  ]
   if (all.length === 0) local.remove(OUTBOX_KEY)
   else if (!local.setJson(OUTBOX_KEY, { owner, entries: all })) return
   ours = held
@@ -50,7 +58,8 @@ function read(): { owner: string; entries: StoredEntry[] } {
 }
 
 function readEntry(value: unknown): StoredEntry {
-  const { cmid, uid, tok, kind, brain, payload, quote, ts, state, tries, stuck, samples, groupId } = asRecord(value)
+  const { cmid, uid, tok, kind, brain, payload, quote, ts, state, tries, stuck, samples, groupId, tab } =
+    asRecord(value)
   return {
     cmid: asText(cmid),
     uid: asText(uid),
@@ -65,6 +74,7 @@ function readEntry(value: unknown): StoredEntry {
     stuck: Boolean(stuck),
     samples: asNumber(samples) ?? 0,
     groupId: asText(groupId) || undefined,
+    tab: asText(tab),
   }
 }
 

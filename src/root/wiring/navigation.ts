@@ -1,5 +1,6 @@
 /** The router, and the focus and the title band that follow it. */
 
+import { keepAboveFooter } from '@/ui/chatlist'
 import { byId } from '@/ui/dom'
 import { initHomeHead } from '@/ui/homehead'
 import { initScreenFocus } from '@/ui/screen-focus'
@@ -9,5 +10,6 @@ import { openNotifiedThread } from '../open-thread'
 export function wireNavigation(): void {
   initTabNav({ onThread: openNotifiedThread })
   initScreenFocus()
+  keepAboveFooter(byId('chatlist'), byId('compose').closest('footer'))
   initHomeHead(byId('cosmos-home-title'), byId('cosmos-home-state'), byId('status'))
 }

@@ -48,7 +48,7 @@ export function wireRoster(): void {
     getComputers,
     revokeComputer,
     getActiveBrain: () => activeBrain,
-    getLine: connLine,
+    getLine: () => ({ ...connLine(), awaitsRoster: !root.busyKnown }),
     liveOf: (agentId) => agentStatusMap[agentId],
     bgOf: (agentId) => work.now?.helperLive(agentId) ?? { n: 0 },
     pickThread: pickThreadLocal,

@@ -9,6 +9,7 @@ import { setOrbState } from '@/ui/orb'
 import { initReplyStop } from '@/ui/reply-stop'
 import { SFX } from '@/ui/sfx'
 import { agentIdOf } from '@/util/brain-id'
+import type { ThreadId } from '@/wire/types'
 import { stopPlayback } from '../audio'
 import { attach, playback, work } from '../blocks'
 import { ensureSession } from '../connection'
@@ -26,6 +27,7 @@ export function wireSending(): void {
   const hasStaged = () => attach.now?.hasStaged() ?? false
   const sendBtn = byId('send')
   const { replyingByBrain } = replyBooks
+  const agentIsBusy = (thread: ThreadId) => agentStatusMap[agentIdOf(thread)]?.busy === true
 
   initReplyFrames({
     liveSayReply: (...reply) => work.now?.liveSayReply(...reply),
@@ -34,6 +36,7 @@ export function wireSending(): void {
     MF,
     replyBooks,
     getAgentName,
+    agentIsBusy,
     setOrbState,
     SFX,
   })
@@ -56,7 +59,7 @@ export function wireSending(): void {
     sendBtn,
     send: wsSendForCurrentIdentity,
     brain: uplinkBrain,
-    replying: (thread) => thread in replyingByBrain || Boolean(agentStatusMap[agentIdOf(thread)]?.busy),
+    replying: (thread) => thread in replyingByBrain || agentIsBusy(thread),
     turns: (thread) => Object.keys(replyingByBrain[thread] ?? {}),
     editing: () => MF.editing() !== undefined,
     staged: hasStaged,

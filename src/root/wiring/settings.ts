@@ -11,6 +11,7 @@ import {
   openVerifyGate,
 } from '@/app/account'
 import { renderMasterBrain } from '@/app/lang'
+import { onLangChange } from '@/app/on-lang'
 import { openPrivacyDoc } from '@/app/platform'
 import { wsSend } from '@/net/ws'
 import { pullDashOnShow } from '@/ui/dash-pull'
@@ -43,4 +44,5 @@ export function wireSettings(): void {
     onSettings: () => pullDashOnShow(wsSend),
   })
   onAccountChange(syncMeTab)
+  onLangChange(syncMeTab)
 }

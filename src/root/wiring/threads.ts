@@ -6,6 +6,7 @@ import { updateRelayUi } from '@/app/onboard'
 import { markTextSendFailed } from '@/app/text-send'
 import { initThread } from '@/app/thread'
 import { byId } from '@/ui/dom'
+import { clearQuote } from '@/ui/hist-tools'
 import { initJumpBottom } from '@/ui/jump-bottom'
 import { onLogChange } from '@/ui/log-patch'
 import { initMsgMenu } from '@/ui/msg-menu'
@@ -37,6 +38,7 @@ export function wireThreads(): void {
     onThreadChange: [
       () => playback.now?.leaveThread(),
       showOwnStatus,
+      clearQuote,
       syncSendMode,
       replayBrainSettings,
       () => voiceSettings.now?.renderSpeakToggle(),

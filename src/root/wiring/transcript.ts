@@ -1,5 +1,6 @@
 /** The message log and the delivery ledger. They come first: nearly every block draws into the log. */
 
+import { returnDraftToComposer } from '@/ui/composer'
 import { onQueueAction } from '@/app/text-send'
 import { activeBrain } from '@/app/thread'
 import { initAnnouncer, initBubble } from '@/ui/bubble'
@@ -18,7 +19,7 @@ export function wireTranscript(): void {
   initAnnouncer(byId('announcer'))
   initLinkOpen(logEl)
   logEl.addEventListener('click', openFileInApp, true)
-  MF = createMsgFate({ logEl, onScreen: (thread) => sameThread(thread, activeBrain), onAction: onQueueAction })
+  MF = createMsgFate({ logEl, onScreen: (thread) => sameThread(thread, activeBrain), onAction: onQueueAction, onEditOvertaken: returnDraftToComposer })
 }
 
 onWipe('turns and delivery ledger', () => MF.reset())

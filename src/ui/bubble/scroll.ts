@@ -26,6 +26,8 @@ let subscriber: ((state: ScrollState) => void) | undefined
 
 /** Where the log stood when we last looked or moved it. */
 let knownTop = 0
+/** Its upper edge on the screen; none while it is hidden. */
+let knownEdge: number | undefined
 let glidingUntil = 0
 /** Inside `holdScroll` or `placeScroll`: records land without moving, counting or trimming anything. */
 let stillRedraws = 0
@@ -36,7 +38,7 @@ export function initScroll(logEl: HTMLElement): void {
   log = logEl
   log.addEventListener('scroll', onScroll, { passive: true })
   // The keyboard or a growing composer changes the box without any scroll event.
-  new ResizeObserver(() => (up ? notePosition() : scrollBottom())).observe(log)
+  new ResizeObserver(onResize).observe(log)
 }
 
 export function scrollState(): ScrollState {
@@ -128,6 +130,17 @@ export function pinInNextFrame(own: boolean): void {
   if (stillRedraws > 0 || (up && !own)) return
   pinWanted = true
   inNextFrame(framePin)
+}
+
+/** When a line of the header comes or goes, the log's upper edge moves; what is being read must not move with it. */
+function onResize(): void {
+  const { top, height } = log.getBoundingClientRect()
+  const edge = height > 0 ? Math.round(top) : undefined
+  const shift = edge === undefined ? 0 : edge - (knownEdge ?? edge)
+  knownEdge = edge
+  if (up && shift) moveTo(log.scrollTop + shift)
+  if (up) notePosition()
+  else scrollBottom()
 }
 
 function framePin(): (() => void) | undefined {

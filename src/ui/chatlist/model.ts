@@ -15,7 +15,7 @@ export interface ListFacts {
   computers: RosterComputer[]
   activeBrain: ThreadId
   /** Our own line to the cloud, and the words for it when it does not stand. */
-  line: { state: 'connected' | 'connecting' | 'offline'; text: string }
+  line: { state: 'connected' | 'connecting' | 'offline'; text: string; awaitsRoster?: boolean }
   liveOf(agentId: string): AgentFacts['live']
   bgOf(agentId: string): AgentFacts['bg']
 }
@@ -118,7 +118,7 @@ export function listModel(facts: ListFacts, choices: ListChoices): ListModel {
       kind: agentKind,
       active: thread === facts.activeBrain,
       fresh,
-      state: stale && state.k === 'idle' ? UNKNOWN : state,
+      state: (stale || facts.line.awaitsRoster) && state.k === 'idle' ? UNKNOWN : state,
       place: online ? place : '',
     }
   }

@@ -4,7 +4,7 @@ import { t } from '@/i18n'
 import { isWaiting } from '@/util/fate-step'
 import type { Down, ThreadId } from '@/wire/types'
 import { announce, rememberRawText } from '../bubble'
-import type { FateEntry, Lines } from './lines'
+import { type FateEntry, isBeingEdited, type Lines } from './lines'
 import { paintQueueMark, type QueueAction, setOwnText } from './marks'
 
 export interface QueuedLine {
@@ -39,10 +39,6 @@ export function pressAction(lines: Lines, entry: FateEntry, action: QueueAction,
 /** An edit that is already on its way stays: only its answer closes it. */
 export function closeEdits(lines: Lines): void {
   for (const entry of lines.all()) if (isBeingEdited(entry)) lines.update(entry, { state: 'queued' })
-}
-
-export function isBeingEdited(entry: FateEntry): boolean {
-  return entry.state === 'editing' && !entry.busy
 }
 
 export function applyAnswer(lines: Lines, answer: QueueOpAnswer, count: number): QueueOpOutcome {

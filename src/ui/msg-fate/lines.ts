@@ -1,6 +1,6 @@
 /** The ledger's entries, and how each keeps hold of its bubble through the redraws of the log. */
 
-import type { FateState } from '@/util/fate-step'
+import { type FateState, isWaiting } from '@/util/fate-step'
 import { textAsServerKeeps } from '@/util/kept-text'
 import type { ThreadId } from '@/wire/types'
 import { pinInNextFrame } from '../bubble'
@@ -39,23 +39,35 @@ interface LinesDeps {
   logEl: HTMLElement
   onScreen(thread: ThreadId): boolean
   onPress(entry: FateEntry, action: QueueAction): void
+  onEditOvertaken(): void
 }
 
 const ENTRIES_MAX = 40
 /** The states that are worth a search for the bubble. */
 const LIVE: readonly FateState[] = ['queued', 'editing', 'handed', 'read', 'uncertain', 'merged']
 
-export function createLines({ logEl, onScreen, onPress }: LinesDeps): Lines {
+export function isBeingEdited(entry: FateEntry): boolean {
+  return entry.state === 'editing' && !entry.busy
+}
+
+export function createLines({ logEl, onScreen, onPress, onEditOvertaken }: LinesDeps): Lines {
   const entries = new Map<string, FateEntry>()
 
   function getOrAdd(cmid: string): FateEntry {
     const known = entries.get(cmid)
     if (known) return known
-    const [oldest] = entries.keys()
-    if (oldest && entries.size >= ENTRIES_MAX) entries.delete(oldest)
+    if (entries.size >= ENTRIES_MAX) dropOldest()
     const entry: FateEntry = { cmid, brain: '', text: '', state: '', why: '', busy: false, pendingText: '', started: 0 }
     entries.set(cmid, entry)
     return entry
+  }
+
+  /** No receipt will reach it any more, so it must not go on saying that it waits. */
+  function dropOldest(): void {
+    const [oldest] = entries.values()
+    if (!oldest) return
+    if (isWaiting(oldest.state)) update(oldest, { state: '' })
+    entries.delete(oldest.cmid)
   }
 
   function bind(entry: FateEntry, bubble: HTMLElement): void {
@@ -64,7 +76,9 @@ export function createLines({ logEl, onScreen, onPress }: LinesDeps): Lines {
   }
 
   function update(entry: FateEntry, change?: Partial<FateEntry>): void {
+    const wasEdited = isBeingEdited(entry)
     Object.assign(entry, change)
+    if (wasEdited && entry.state !== 'editing' && entry.state !== 'queued') onEditOvertaken()
     if (!entry.el?.isConnected) {
       entry.el = undefined
       const found = LIVE.includes(entry.state) && findBubble(entry)

@@ -43,11 +43,13 @@ export function openComputersSheet(record: ComputersSheetDeps): void {
 
   function paint(): void {
     const computers = deps.getComputers().filter(({ cloudId }) => !revoked.has(cloudId))
+    const hadFocus = list.contains(document.activeElement)
     arrange(
       list,
       computers.length > 0 ? computers.map((computer) => rows.take(computer.computerId, computer)) : [empty],
     )
     rows.sweep()
+    if (hadFocus && !list.contains(document.activeElement)) sheet.panel.focus({ preventScroll: true })
   }
 }
 

@@ -15,18 +15,18 @@ export default {
   'ring.ctx.reset': {
     zh: '新对话，还没读到',
     en: 'New conversation, not read yet',
-    ko: '새 대화, 아직 읽지 못함',
+    ko: '새 대화, 아직 측정값 없음',
     ru: 'Новый диалог, данных пока нет',
     es: 'Conversación nueva, aún sin datos',
-    ar: 'محادثة جديدة، لم يُقرأ بعد',
+    ar: 'محادثة جديدة، لا بيانات بعد',
   },
   'ring.ctx.compact': {
     zh: '压缩后还没读到',
     en: 'Not read since compacting',
-    ko: '압축 후 아직 읽지 못함',
+    ko: '압축 후 아직 측정값 없음',
     ru: 'После сжатия данных нет',
     es: 'Sin datos desde la compactación',
-    ar: 'لم يُقرأ منذ الضغط',
+    ar: 'لا بيانات منذ الضغط',
   },
   'ring.auto.soon': {
     zh: '即将自动压缩',
@@ -37,7 +37,7 @@ export default {
     ar: 'سيُضغط تلقائيًا قريبًا',
   },
   'ring.auto.left': {
-    zh: '还有 {n} 自动压缩',
+    zh: '距自动压缩还剩 {n}',
     en: '{n} until auto-compact',
     ko: '자동 압축까지 {n}',
     ru: 'До автосжатия: {n}',

@@ -1,0 +1,39 @@
+/**
+ * The tabs of one device. Each holds a lock in its own name, which the browser lets go of when the tab ends, however
+ * it ends. A page that is not served securely has no locks, and takes itself for the only tab.
+ */
+
+import { randomHex } from '@/util/marks'
+
+const PREFIX = 'uvra-tab:'
+
+export const TAB_ID = randomHex()
+
+const awaited = new Set<string>()
+
+export function joinTabs(): void {
+  // A page that holds a lock cannot be kept for the Back key.
+  const untilHidden = () => new Promise((letGo) => addEventListener('pagehide', letGo, { once: true }))
+  const hold = () => void withLock(TAB_ID, untilHidden)
+  hold()
+  addEventListener('pageshow', ({ persisted }) => persisted && hold())
+}
+
+export async function otherTabLives(): Promise<boolean> {
+  const locks = await navigator.locks?.query().catch(() => undefined)
+  return Boolean(locks?.held?.some(({ name }) => name?.startsWith(PREFIX) && name !== PREFIX + TAB_ID))
+}
+
+/** Runs `inherit` once that tab has ended, and in one of the remaining tabs at a time. */
+export function afterTab(tabId: string, inherit: () => void): void {
+  if (awaited.has(tabId)) return
+  awaited.add(tabId)
+  void withLock(tabId, () => {
+    awaited.delete(tabId)
+    inherit()
+  })
+}
+
+async function withLock(tabId: string, use: () => unknown): Promise<void> {
+  await navigator.locks?.request(PREFIX + tabId, use).catch((error: unknown) => console.warn('[tabs]', error))
+}
