@@ -58,6 +58,7 @@ test('a verify-only token opens nothing but the way to a full one', async ({ clo
 
   const full = await request(cloud, '/auth/verify', { code: cloud.mail.at(-1)?.code }, token)
   expect(await request(cloud, '/me/history', undefined, full.token)).toMatchObject({ status: 200 })
+  expect(await request(cloud, '/auth/verify', { code: '000000' }, token)).toMatchObject({ error: 'bad_code' })
 })
 
 test('a reset link works once, and signs everybody else out', async ({ cloud, client }) => {

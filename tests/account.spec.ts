@@ -233,6 +233,45 @@ test.for([
   await signedInAs(phone, 'stranger@uvra.test')
 })
 
+test('a token in a link is named or ignored, and never stays in the address or the timing records', async ({
+  device,
+  cloud,
+}) => {
+  const token = cloud.token(cloud.account({ email: 'stranger@uvra.test' }))
+  const phone = await device({ path: `/#auth_token=${token}` })
+  const { page } = phone
+  const sheet = page.getByRole('alertdialog')
+  const records = () => page.evaluate(() => `${location.href} ${JSON.stringify(performance.getEntries())}`)
+  await sheet.getByText('stranger@uvra.test').waitFor()
+  await page.keyboard.press('Escape')
+
+  const refused = page.waitForResponse((response) => response.status() === 401)
+  await page.evaluate(() => location.assign('#auth_token=junk'))
+  await (await refused).finished()
+  await phone.open('assistant')
+  expect(await sheet.count()).toBe(0)
+
+  await page.click('#histsearch')
+  await page.getByRole('searchbox').fill('diagnosis')
+  await expect.poll(records).toContain('diagnosis')
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Escape')
+  await signOut(phone)
+  expect(await records()).not.toMatch(/auth_token|diagnosis/)
+})
+
+test('a sign-in page leads on without the fragment of its link', async ({ device, cloud }) => {
+  const next = encodeURIComponent(`/?from=mail#auth_token=${cloud.token(cloud.account())}`)
+  const { page } = await device({ account: null, path: `/login.html?next=${next}` })
+  expect(await page.locator('a[href^="/signup.html"]').getAttribute('href')).toBe('/signup.html?next=%2F%3Ffrom%3Dmail')
+})
+
+test('after a sign-in the keyboard stands on the list', async ({ device }) => {
+  const desktop = await device({ account: null, size: 'desktop' })
+  await submitGate(desktop, ME)
+  await desktop.page.locator('.chatrow:focus').waitFor()
+})
+
 async function confirmDeletion(device: Device): Promise<void> {
   await openSettings(device)
   await device.page.click('#acctDeleteBtn')

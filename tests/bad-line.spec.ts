@@ -106,6 +106,14 @@ test('settings that do not come say so, and come by themselves once they can', a
   expect(await phone.page.locator('.setpg-failed').count()).toBe(0)
 })
 
+test('settings whose file a release took away offer the reload', async ({ device }) => {
+  const phone = await device({ path: null })
+  await loseScripts(phone, ['settings-page'])
+  await phone.visit()
+  await phone.page.click('#cosmos-settings')
+  await Promise.all([phone.page.waitForEvent('load'), phone.page.click('.setpg-failed button')])
+})
+
 test('texts that were lost at the start come by themselves once they can', async ({ device }) => {
   const phone = await device({ locale: 'es', path: null })
   const lost = await loseScripts(phone, ['es'])

@@ -117,6 +117,22 @@ test.for([
   if (ends === 'chat') expect(await offset(phone.page, PLACES.chat)).toBe(0)
 })
 
+test("a swipe at the composer's height is ours too, and one over the search is nobody's", async ({ phone }) => {
+  const { page } = phone
+  await phone.open('assistant')
+  await page.click('#histsearch')
+  await page.getByRole('searchbox').waitFor()
+  const overSearch = await touch(phone, 6, 700)
+  await overSearch.move(300)
+  await overSearch.lift()
+  await page.keyboard.press('Escape')
+
+  const atComposer = await touch(phone, 6, 800)
+  await atComposer.move(300)
+  await atComposer.lift()
+  expect(await places(page)).toBe('list')
+})
+
 test('a finger that goes down the edge scrolls the conversation', async ({ phone, cloud }) => {
   for (let line = 1; line <= 30; line++) cloud.say('assistant', `Line ${line}`)
   await phone.open('assistant')

@@ -194,6 +194,47 @@ test('a rename that the line took and lost is never called done, and the true na
   expect(await phone.page.textContent('#toast')).toMatch(/^Not sent/)
 })
 
+test('a lost clearing is never called done, nor a rename lost because its agent is away', async ({ cloud, phone }) => {
+  const rename = async (agentId: string, name: string) => {
+    await phone.page.click(`[data-ren="${agentId}"]`)
+    await phone.page.fill('.cfminput', name)
+    await phone.page.click('.uicfm .cfmok')
+  }
+  cloud.faults.lose('set_agent_name', 2)
+  await rename('atlas', '')
+  await rename('nova', 'Vega')
+  await expect.poll(() => names(phone)).toContain('Vega')
+  cloud.changeAgent('iris', { name: 'Iris II' })
+  await expect.poll(() => names(phone)).toContain('Iris II')
+
+  const studio = computer(cloud, 'studio')
+  studio.agents = studio.agents.filter(({ agentId }) => agentId === 'iris')
+  cloud.faults.drop()
+  await expect.poll(() => names(phone)).not.toContain('Vega')
+  expect(await phone.page.textContent('#toast')).toBe('')
+})
+
+test('a busy agent that leaves the roster is not shown as working; nor as idle before it is known', async ({
+  cloud,
+  phone,
+}) => {
+  cloud.changeAgent('atlas', { busy: true, activity: 'Reading' })
+  await phone.open(ATLAS)
+  await expect.poll(phone.status).toBe('Reading')
+
+  const release = cloud.faults.hold('dashboard')
+  cloud.faults.drop()
+  await expect.poll(() => cloud.journal.of('connect').length).toBe(2)
+  await phone.connected()
+  expect(await says(phone, ATLAS)).not.toContain('Idle')
+  release()
+
+  await phone.page.locator('#send[data-mode=stop]').waitFor()
+  cloud.change((account) => account.computers.shift())
+  await expect.poll(phone.status).toMatch(/This computer went offline/)
+  expect(await phone.page.getAttribute('#send', 'data-mode')).toBe('send')
+})
+
 test('the agents of a computer that went offline can still be read, and say why they are silent', async ({
   phone,
   cloud,

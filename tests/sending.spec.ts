@@ -5,6 +5,8 @@ import { type Cloud, type Device, expect, test } from './support/journey'
 const TURN_MS = 60_000
 /** A turn, and the breath that the service takes before the next. */
 const NEXT_TURN_MS = TURN_MS + 1000
+/** After which an answered turn counts as over. */
+const SILENCE_MS = 45_000
 
 const sendKey = ({ page }: Device) => page.locator('#send').getAttribute('aria-label')
 const fateOf = (device: Device, line: string) => device.bubble(line).locator('.mf-say, .qmark').allTextContents()
@@ -270,13 +272,43 @@ test('nothing overtakes a line that still waits for the new connection', async (
   expect(await phone.page.locator('.sendwait').count()).toBe(0)
 })
 
-test('a reply whose end is lost does not go on replying', async ({ cloud, phone }) => {
+test('a reply whose end is lost does not go on replying', async ({ cloud, device }) => {
+  const phone = await device({ fakeClock: true })
   await busyThread(cloud, phone)
   cloud.faults.lose('reply_end')
   expect(await sendKey(phone)).toBe('Stop')
   await cloud.skip(NEXT_TURN_MS)
+  await phone.page.locator('.bubble.me[data-hid^="s"]').waitFor()
+  await phone.page.clock.fastForward(SILENCE_MS)
   await expect.poll(async () => [await sendKey(phone), await phone.status()]).toEqual(['Send', ''])
 })
+
+test('a history with the line and a first piece of its answer does not end the turn', async ({ cloud, phone }) => {
+  await busyThread(cloud, phone)
+  await queue(phone, 'alpha')
+  const { replyTo: cmid } = await cloud.until('reply_start')
+  const entries = [
+    { r: 'me', kind: 'text', text: 'wait', cmid, seq: 1, ts: Date.now() },
+    { r: 'cc', kind: 'text', text: 'First piece.', seq: 9, ts: Date.now() },
+  ]
+  cloud.faults.send({ type: 'history', reconcile: true, brain: 'assistant', entries })
+  await phone.bubble('First piece.').waitFor()
+  expect([await sendKey(phone), await fateOf(phone, 'alpha')]).toEqual(['Stop', [expect.stringContaining('Queued')]])
+})
+
+test.for(['Escape', 'the start of its turn'])(
+  '%s ends an edit, and the draft is back',
+  async (end, { cloud, phone }) => {
+    await busyThread(cloud, phone)
+    await queue(phone, 'alpha')
+    await phone.composer.fill('a draft')
+    await press(phone, 'alpha', 'Edit')
+    expect(await phone.composer.inputValue()).toBe('alpha')
+    await (end === 'Escape' ? phone.composer.press('Escape') : cloud.skip(NEXT_TURN_MS))
+    await expect.poll(() => phone.composer.inputValue()).toBe('a draft')
+    expect(await phone.page.locator('.msgfate.editing').count()).toBe(0)
+  },
+)
 
 test('a clear waits for its receipt, and the next conversation stays on both devices', async ({
   cloud,

@@ -323,6 +323,17 @@ test('a quote travels with its line and leads back to what it quotes', async ({ 
   await phone.page.locator('.bubble.cc.hflash').waitFor()
 })
 
+test('a quote stays behind when another thread opens', async ({ cloud, desktop }) => {
+  cloud.say('assistant', 'Quotable.')
+  await desktop.open('assistant')
+  await desktop.bubble('Quotable.').click({ button: 'right', position: { x: 20, y: 8 } })
+  await desktop.page.getByRole('menuitem', { name: 'Quote' }).click()
+  await desktop.page.locator('.hqbar').waitFor()
+  await desktop.open('agent:nova')
+  await desktop.say('elsewhere')
+  expect(await cloud.until('text')).not.toHaveProperty('quote')
+})
+
 test('deleted on one device, gone on the other; a deletion that failed says so', async ({ cloud, phone, desktop }) => {
   past(cloud, 3)
   await Promise.all([openChat(phone, 'line 3'), openChat(desktop, 'line 3')])

@@ -38,6 +38,13 @@ beforeEach(() => {
 })
 afterEach(() => vi.useRealTimers())
 
+test.each([7, '7.1', undefined])('a thought of turn %s that comes after its end lights nothing', (turn) => {
+  startThinking()
+  endThinking(7)
+  onThinking('late', turn)
+  expect(said()).toBe('')
+})
+
 test('an outage is counted from its first drop, and said more plainly the longer it lasts', () => {
   setConn('connecting')
   vi.advanceTimersByTime(29_000)

@@ -100,6 +100,17 @@ test('nothing overtakes: not a new line, not a tap, not the lines behind a faile
   expect([sent, outbox.outboxHasWaiting()]).toEqual([['1', '2', '3'], false])
 })
 
+test('a connection that brings no history holds the lines back only for a while', async () => {
+  outbox.outboxAdd(typed('1'))
+  await openLine()
+  await vi.advanceTimersByTimeAsync(19_000)
+  expect(sent).toEqual([])
+  await vi.advanceTimersByTimeAsync(1000)
+  expect([sent, outbox.outboxHasWaiting()]).toEqual([['1'], false])
+  firstHistory([])
+  expect(sent).toEqual(['1'])
+})
+
 test('nothing leaves without login and consent, and all of it once they stand', async () => {
   mayLeave = false
   outbox.outboxAdd(typed('1'))

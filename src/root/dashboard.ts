@@ -4,7 +4,6 @@ import { agentLiveChanged, forgetAbsentAgents, reconcileAgentNameOverrides, reco
 import { noteSpeechPin, renderMasterBrain, sendUnsentLang } from '@/app/lang'
 import { activeBrain, clearBrainData, RESET_EPOCH_KEY, resetEpochByBrain, switchToBrain } from '@/app/thread'
 import { askNotifyOnce, resubscribePushOnce } from '@/app/web-push'
-import { getCurLang, setCurLang } from '@/i18n'
 import { local } from '@/net/storage'
 import { noteDashFrame } from '@/ui/dash-pull'
 import { syncMeTab } from '@/ui/metab'
@@ -18,6 +17,7 @@ import type { AgentRow, Dashboard, McpEndpoint, ThreadId } from '@/wire/types'
 import { attach, me, steer, voiceSettings, work } from './blocks'
 import { fileAccountFigures, fileAgentRow } from './dashboard/caches'
 import { renderLocalAgent } from './dashboard/pairing'
+import { askAgainForTexts } from './dashboard/texts'
 import { checkPendingLocalBrain } from './delegation'
 import { updateBrainName } from './header'
 import { reopenLastThread } from './open-thread'
@@ -99,8 +99,7 @@ function takeSnapshot(dash: Dashboard): void {
 /** A dashboard proves that the line carries, and that the cloud knows who we are. */
 function retryWhatWaitedForTheLine(): void {
   sendUnsentLang()
-  // Asks again for texts that did not come, and does nothing once they have.
-  setCurLang(getCurLang())
+  askAgainForTexts()
   fetchRoomsAhead()
 }
 

@@ -78,5 +78,13 @@ export const root: PageState & PersonState = { active: false, ...newPersonState(
 onWipe('dashboard', () => Object.assign(root, newPersonState()))
 
 function newPersonState(): PersonState {
-  return { dash: {}, dashReceived: false, busyKnown: false, dashAt: 0, dashAgents: [], myApisList: undefined, pendingLocalBrain: null }
+  return {
+    dash: {},
+    dashReceived: false,
+    busyKnown: false,
+    dashAt: 0,
+    dashAgents: [],
+    myApisList: undefined,
+    pendingLocalBrain: null,
+  }
 }

@@ -99,5 +99,7 @@ export function createChatList({ el, getFacts, onPick, onRename }: ChatListDeps)
 
 /** The footer lies over the list, and grows with a draft, a quote or attachments. */
 export function keepAboveFooter(list: HTMLElement, footer: HTMLElement | null): void {
-  if (footer) new ResizeObserver(() => list.style.setProperty('--footer-h', `${footer.offsetHeight}px`)).observe(footer)
+  const follow = () => list.style.setProperty('--footer-h', `${footer?.offsetHeight}px`)
+  // A frame later: the list's own size is observed too, and must not change while observers run.
+  if (footer) new ResizeObserver(() => requestAnimationFrame(follow)).observe(footer)
 }

@@ -45,6 +45,11 @@ test('marks find their bubbles after a redraw, the newer of two equal sentences 
   expect(marks()).toEqual(['', 'Queued · Another message is waiting ahead of it', '', 'Queued'])
 })
 
+test('a line that falls out of the ledger stops saying that it is queued', () => {
+  for (let n = 0; n <= 40; n++) queue(`line ${n}`)
+  expect(marks().slice(0, 2)).toEqual(['', 'Queued'])
+})
+
 test.each([
   ['assistant', ['Answered together', 'Answered together', '', '']],
   ['agent:x', ['', '', '', '']],

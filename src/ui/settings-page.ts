@@ -49,16 +49,19 @@ interface Section {
 
 export function buildSettingsPage(pane: HTMLElement, deps: SettingsDeps): SettingsPage {
   const card = accountCard(deps)
-  const groups = [verify, general, voiceGroup, connections, devices, dataControls, about, leave].map((build) =>
-    build(deps),
-  )
+  // On a wide screen these stand side by side, and a group stays on its side however the others grow.
+  const columns = [
+    [verify, general, voiceGroup, connections, devices],
+    [dataControls, about, leave],
+  ].map((column) => column.map((build) => build(deps)))
 
   function draw(): void {
-    for (const section of [card, ...groups]) section.draw?.()
+    for (const section of [card, ...columns.flat()]) section.draw?.()
   }
 
   draw()
-  pane.append(card.el, h('div', { id: 'setpg', class: 'setpg' }, ...groups.map(({ el }) => el)))
+  const columnEls = columns.map((groups) => h('div', null, ...groups.map(({ el }) => el)))
+  pane.append(card.el, h('div', { id: 'setpg', class: 'setpg' }, ...columnEls))
   deps.renderLangSlot()
   return { draw }
 }

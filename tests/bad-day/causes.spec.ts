@@ -33,7 +33,8 @@ test('a turn that the other device stops is over here too, even without its repl
   await expect.poll(() => busyMarks(phone)).toBe(0)
 })
 
-test('a turn that is replayed without its reply_end is over all the same', async ({ cloud, phone }) => {
+test('a turn that is replayed without its reply_end is over all the same', async ({ cloud, device }) => {
+  const phone = await device({ fakeClock: true })
   await busyThread(cloud, phone)
   await phone.say('next')
   await cloud.until('turn_queued')
@@ -43,7 +44,7 @@ test('a turn that is replayed without its reply_end is over all the same', async
   cloud.faults.lose('reply_end', 2)
   admit()
   await phone.bubble('re: next').waitFor()
-  await expect.poll(() => busyMarks(phone)).toBe(0)
+  await expect.poll(() => phone.page.clock.fastForward(10_000).then(() => busyMarks(phone))).toBe(0)
 })
 
 test('a queue receipt that comes after the stop marks nothing', async ({ cloud, phone, desktop }) => {

@@ -1,9 +1,9 @@
 /** The message log and the delivery ledger. They come first: nearly every block draws into the log. */
 
-import { returnDraftToComposer } from '@/ui/composer'
 import { onQueueAction } from '@/app/text-send'
 import { activeBrain } from '@/app/thread'
 import { initAnnouncer, initBubble } from '@/ui/bubble'
+import { returnDraftToComposer } from '@/ui/composer'
 import { byId, closestTo } from '@/ui/dom'
 import { initLinkOpen } from '@/ui/link-open'
 import { createMsgFate, type MsgFate } from '@/ui/msg-fate'
@@ -19,7 +19,12 @@ export function wireTranscript(): void {
   initAnnouncer(byId('announcer'))
   initLinkOpen(logEl)
   logEl.addEventListener('click', openFileInApp, true)
-  MF = createMsgFate({ logEl, onScreen: (thread) => sameThread(thread, activeBrain), onAction: onQueueAction, onEditOvertaken: returnDraftToComposer })
+  MF = createMsgFate({
+    logEl,
+    onScreen: (thread) => sameThread(thread, activeBrain),
+    onAction: onQueueAction,
+    onEditOvertaken: returnDraftToComposer,
+  })
 }
 
 onWipe('turns and delivery ledger', () => MF.reset())

@@ -83,7 +83,7 @@ function cancel(click: Event): void {
 }
 
 function wording(quote: QuoteRef): HTMLElement[] {
-  return [h('b', null, speakerOf(quote)), h('span', { dir: 'auto' }, quote.text)]
+  return [h('b', { dir: 'auto' }, speakerOf(quote)), h('span', { dir: 'auto' }, quote.text)]
 }
 
 function quoteText(entry: HistEntry): string {

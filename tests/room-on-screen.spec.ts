@@ -1,0 +1,70 @@
+/** Nothing hides, squeezes or moves what the person is looking at. */
+
+import type { Locator } from 'playwright-core'
+import { openSettings } from './support/account'
+import { expect, test } from './support/journey'
+
+const box = (el: Locator) => el.evaluate((it) => it.getBoundingClientRect().toJSON())
+
+test("the header's thinking line comes and goes without moving a reader", async ({ cloud, phone }) => {
+  for (let n = 0; n < 40; n++) cloud.say('assistant', `line ${n}.`)
+  await phone.open('assistant')
+  const read = phone.bubble('line 20.')
+  await read.waitFor()
+  await phone.page.mouse.move(200, 400)
+  await phone.page.mouse.wheel(0, -600)
+  await phone.page.locator('#jumpbtm:visible').waitFor()
+  const atRest = () =>
+    phone.page.evaluate(() =>
+      Promise.allSettled(
+        document
+          .getAnimations()
+          .filter((one) => one instanceof CSSTransition)
+          .map(({ finished }) => finished),
+      ).then(() => new Promise(requestAnimationFrame)),
+    )
+  const { top } = await box(read)
+
+  for (const [frame, shown] of [
+    [{ type: 'task_log', agentId: 'assistant', kind: 'thinking', text: 'Hm.', turn: 7 }, '#thinkline.show'],
+    [{ type: 'reply_end', brain: 'assistant', turn: 7 }, '#thinkline:not(.show)'],
+  ] as const) {
+    cloud.faults.send(frame)
+    await phone.page.locator(shown).waitFor({ state: 'attached' })
+    await atRest()
+    await expect.poll(async () => Math.abs((await box(read)).top - top)).toBeLessThan(1)
+  }
+})
+
+test('a long model leaves the name its room, and a tall composer the list its last row', async ({ cloud, phone }) => {
+  const { page } = phone
+  await phone.composer.fill('a\nb\nc\nd\ne')
+  const footerTop = (await box(page.locator('body > footer'))).top
+  await expect.poll(async () => (await box(page.locator('#chatlist'))).bottom).toBeLessThanOrEqual(footerTop)
+
+  await phone.open('assistant')
+  cloud.faults.send({ type: 'usage', brain: 'assistant', model: 'a-model-with-a-very-long-name-'.repeat(3) })
+  await page.locator('#brainmodel', { hasText: 'a-model' }).waitFor({ state: 'attached' })
+  expect((await box(page.locator('#brainname'))).width).toBeGreaterThanOrEqual(44)
+})
+
+test('large Russian keys stay on a narrow screen', async ({ device }) => {
+  const { page } = await device({ locale: 'ru' })
+  await page.setViewportSize({ width: 320, height: 640 })
+  await page.addStyleTag({ content: 'html { font-size: 140% }' })
+  await page.click('[data-ren="atlas"]')
+  expect((await box(page.locator('.uicfm .cfmok'))).right).toBeLessThanOrEqual(320)
+})
+
+test('the language list moves no group to the other column, and Escape closes it', async ({ desktop }) => {
+  const { page } = desktop
+  await openSettings(desktop)
+  const sides = () =>
+    page.locator('.setpg-grp').evaluateAll((all) => all.map((one) => one.getBoundingClientRect().left))
+  const before = await sides()
+  await page.click('#langDisplay .slot')
+  await page.click('#langSpeech .slot')
+  expect(await sides()).toEqual(before)
+  await page.keyboard.press('Escape')
+  expect(await page.getAttribute('#langSpeech .slot:focus', 'aria-expanded')).toBe('false')
+})

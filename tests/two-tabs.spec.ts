@@ -1,0 +1,72 @@
+/** Two tabs of one device: neither ends the other's session, and none of their lines is left behind. */
+
+import { lastCode, PASSWORD, signedInAs, signIn, signOut, submitCode } from './support/account'
+import { expect, test } from './support/journey'
+
+const ME = 'me@uvra.test'
+
+test('without remember-me a second tab shares the session, and leaves the first its draft', async ({ device }) => {
+  const first = await device({ account: null })
+  await first.page.uncheck('#authRemember')
+  await signIn(first, ME)
+  await first.composer.fill('a draft')
+
+  const second = await first.newTab()
+  await signedInAs(second, ME)
+  expect([await first.composer.inputValue(), await first.page.isVisible('#authgate')]).toEqual(['a draft', false])
+})
+
+test('a line that was parked in a tab that closes is shown and sent by the other', async ({ cloud, phone }) => {
+  cloud.script(() => {})
+  const other = await phone.newTab()
+  await other.connected()
+  for (const tab of [phone, other]) await tab.open('assistant')
+  await phone.setOffline(true)
+  for (const tab of [phone, other]) await tab.page.locator('#condot:not(.connected)').waitFor()
+  await other.say('left behind')
+  await other.page.locator('.sendwait').waitFor()
+  await other.page.close()
+
+  await phone.bubble('left behind').locator('.sendwait').waitFor()
+  await phone.say('later')
+  await phone.setOffline(false)
+  await expect.poll(() => cloud.texts('assistant')).toEqual(['left behind', 'later'])
+})
+
+test('a line that lacked consent waits, and goes with the next once another tab gave it', async ({ cloud, phone }) => {
+  cloud.script(() => {})
+  await phone.open('assistant')
+  await phone.say('zero')
+  await cloud.until('input_ack')
+  cloud.faults.lose('text')
+  await phone.say('one')
+  await phone.bubble('one').waitFor()
+  await phone.page.evaluate(() => localStorage.removeItem('ew_consent_v1'))
+  cloud.faults.drop()
+  await phone.bubble('one').locator('.sendwait').waitFor()
+
+  await phone.page.evaluate(() => localStorage.setItem('ew_consent_v1', '1'))
+  await phone.say('two')
+  await expect.poll(() => cloud.texts('assistant')).toEqual(['zero', 'one', 'two'])
+})
+
+test('a verify screen that was left open lets nobody in after the sign-out', async ({ cloud, device }) => {
+  const old = await device({ account: null, path: '/signup.html' })
+  await old.page.fill('#f_email', 'new@uvra.test')
+  await old.page.fill('#f_pw', PASSWORD)
+  await old.page.check('#f_consent')
+  await old.page.click('#submitBtn')
+  await old.page.locator('#f_code').waitFor()
+
+  const app = await old.newTab()
+  await signedInAs(app, 'new@uvra.test')
+  await app.page.click('#cosmos-settings')
+  await app.page.click('#acctVerifyBtn')
+  await submitCode(app, lastCode(cloud))
+  await app.page.locator('#authgate').waitFor({ state: 'hidden' })
+  await signOut(app)
+
+  await old.page.fill('#f_code', '000000')
+  await old.page.waitForURL(/login\.html/)
+  expect(await old.page.isVisible('#f_email')).toBe(true)
+})
