@@ -24,7 +24,10 @@ async function watchPage({ page }: Device) {
   const changes = await page.evaluateHandle(() => {
     const seen: string[] = []
     new MutationObserver((records) => {
-      for (const { type, target, attributeName } of records)
+      // The renderer's rehearsal comes and goes when the page is idle, whatever the dashboards do.
+      const isRehearsal = ({ addedNodes, removedNodes }: MutationRecord) =>
+        [...addedNodes, ...removedNodes].some((node) => node instanceof Element && node.matches('.sr-only.md'))
+      for (const { type, target, attributeName } of records.filter((record) => !isRehearsal(record)))
         seen.push(attributeName ? `${target.nodeName} ${attributeName}` : type)
     }).observe(document.body, { subtree: true, childList: true, attributes: true, characterData: true })
     return seen
