@@ -9,7 +9,15 @@ import { updateBrainModel, updateBrainName } from './header'
 import { getAgentName } from './roster'
 import { modelSelByBrain, replyBooks, root } from './state'
 
-const ROW = { agentId: 'a', name: 'Ada', agentKind: 'codex', cwd: '/code/shop', perm: 'readonly', selectedModel: 'big' }
+const ROW = {
+  agentId: 'a',
+  online: true,
+  name: 'Ada',
+  agentKind: 'codex',
+  cwd: '/code/shop',
+  perm: 'readonly',
+  selectedModel: 'big',
+}
 
 beforeEach(() => {
   const nothing = () => {}
