@@ -21,7 +21,7 @@ beforeAll(async () => {
 }, BUILDS_MS)
 
 /** A first visit, up to the moment in which the worker has everything and serves the page. */
-async function installed(opening: Promise<Device>): Promise<Device> {
+async function installed(opening: Device | Promise<Device>): Promise<Device> {
   const device = await opening
   await device.page.waitForFunction(() => navigator.serviceWorker.controller?.state === 'activated')
   return device
@@ -51,13 +51,9 @@ function stored({ page }: Device, name: string): Promise<string[]> {
 }
 
 /** The browser's own switch does not reach every request of a worker, so the service falls silent too. */
-async function cutOff(cloud: Cloud, device: Device): Promise<() => Promise<void>> {
-  const mend = cloud.faults.http(/./, { hang: true })
+async function cutOff(cloud: Cloud, device: Device): Promise<void> {
+  cloud.faults.http(/./, { hang: true })
   await device.setOffline(true)
-  return async () => {
-    mend()
-    await device.setOffline(false)
-  }
 }
 
 /** Lets the page's time pass until `state` holds. What it waits for, a request or a cache, takes real time. */
@@ -118,7 +114,7 @@ test('a tab that is open during a release keeps its own rooms; after two it offe
   cloud.faults.refuse()
   const first = await device({ worker: true, path: null })
   await first.visit()
-  await installed(Promise.resolve(first))
+  await installed(first)
   await expect.poll(() => stored(first, 'echowell-v1'), SLOWLY).toContain('/vendor/vad-weights.bin')
   const second = await first.newTab()
   await second.page.locator('[data-blocks]').waitFor({ state: 'attached' })
@@ -181,7 +177,7 @@ test('a release whose root throws is rolled back, reported once, not offered, an
 
   cloud.faults.release(built('v2'), { broken: true })
   await phone.reload()
-  expect(await running(phone)).toBe('v1')
+  await expect.poll(() => running(phone)).toBe('v1')
   await workerChanges(phone)
   await phone.reload()
   expect(await running(phone)).toBeUndefined()
@@ -234,12 +230,12 @@ test('a release that lacks one file leaves the one before for the tunnel, and ru
   await phone.setOffline(true)
   await phone.reload()
   await phone.row('assistant').waitFor()
-  expect(await running(phone)).toBe('v1')
+  await expect.poll(() => running(phone)).toBe('v1')
 
   await phone.setOffline(false)
   await phone.reload()
   await phone.connected()
-  expect(await running(phone)).toBe('v2')
+  await expect.poll(() => running(phone)).toBe('v2')
   await expect.poll(() => stored(phone, 'echowell-v2')).toContain('/')
 })
 

@@ -1,7 +1,7 @@
 /** The standalone pages: sign up, sign in, reset. */
 
 import { lastCode, PASSWORD, requestsTo, signedInAs } from './support/account'
-import { type Device, expect, test } from './support/journey'
+import { type Device, expect, test, withoutStars } from './support/journey'
 
 const ME = 'me@uvra.test'
 
@@ -11,6 +11,8 @@ async function submit({ page }: Device, fields: Record<string, string>): Promise
 }
 
 const errors = ({ page }: Device) => page.locator('.help.err, #msg.err:visible').allTextContents()
+
+test.beforeEach(({ cloud }) => withoutStars(cloud))
 
 test('a sign-up checks its fields one by one, verifies at the sixth digit, and goes on', async ({ device, cloud }) => {
   const phone = await device({ account: null, path: '/signup.html?next=%2F%3Ffrom%3Dsite' })

@@ -2,12 +2,9 @@
 
 import axe from 'axe-core'
 import type { Page } from 'playwright-core'
-import { type Cloud, expect, test } from './support/journey'
+import { expect, test, withoutStars } from './support/journey'
 
 const LANGS = ['ar', 'en', 'es', 'ko', 'ru', 'zh']
-
-/** Drawn without a graphics card, the stars cost more than all else here. */
-const withoutStars = (cloud: Cloud) => cloud.faults.http('/vendor/three.js', { status: 404 })
 
 function poseAs(page: Page, facts: object): Promise<unknown> {
   return page.addInitScript((given) => {

@@ -13,6 +13,7 @@ test('in WebKit a person signs in, talks, and leaves nothing behind', async ({ w
   await growTheComposer(webkit)
   await lookAtFiles(webkit, cloud)
   await signOutAndUndo(webkit)
+  await startWithoutALine(webkit, cloud)
 })
 
 async function signIn(webkit: WebKit, cloud: Cloud): Promise<void> {
@@ -87,4 +88,12 @@ async function signOutAndUndo(webkit: WebKit): Promise<void> {
     ),
   )
   expect(found).toEqual([])
+}
+
+async function startWithoutALine(webkit: WebKit, cloud: Cloud): Promise<void> {
+  const worker = () => webkit.run(() => navigator.serviceWorker.controller?.state)
+  await expect.poll(worker, { timeout: 60_000 }).toBe('activated')
+  cloud.faults.http(/./, { status: 503 })
+  await webkit.visit()
+  await webkit.waitFor('#authEmail')
 }

@@ -99,8 +99,8 @@ function endpointCard({ name, oauth, probe }: McpEndpoint): HTMLElement {
     asText(known?.label) || asText(name),
     blurb,
     connected,
-    why && h('p', { class: 'apis-why' }, `⚠️ ${asText(why.detail)}`),
-    why?.hint && h('p', { class: 'apis-advice' }, `💡 ${asText(why.hint)}`),
+    why && h('p', { class: 'apis-why' }, '⚠️ ', h('bdi', null, asText(why.detail))),
+    why?.hint && h('p', { class: 'apis-advice' }, '💡 ', h('bdi', null, asText(why.hint))),
   )
 }
 

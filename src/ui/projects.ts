@@ -84,7 +84,9 @@ function rowEl(row: Fields, onclick: () => void): HTMLElement {
 
 function detailEls(result: Fields): Child[] {
   const project = asRecord(result.project)
-  const requirements = asList(result.requirements).map((one) => h('li', { dir: 'auto' }, asText(asRecord(one).text)))
+  const requirements = asList(result.requirements).map((one) =>
+    h('li', null, h('bdi', null, asText(asRecord(one).text))),
+  )
   const items = asList(result.workItems).filter(isRecord).map(itemEl)
   return [
     pathEl(project),

@@ -98,6 +98,11 @@ function echoGuardedFailures(): void {
   window.__clientErrs = accepted
 }
 
+/** For the standalone pages: drawn without a graphics card, their stars cost more than all the rest of a journey. */
+export function withoutStars(cloud: Cloud): void {
+  cloud.faults.http('/vendor/three.js', { status: 404 })
+}
+
 async function takePictures(devices: Device[], journey: string): Promise<void> {
   for (const { name, context } of devices) {
     for (const [tab, page] of context.pages().entries()) {
