@@ -1,0 +1,1 @@
+export { startConnUpdate } from '@/app/connector-update'
