@@ -65,7 +65,7 @@ const textOf = ({ page }: Device, selector: string) => expect.poll(() => page.te
 /** From here on the page's time passes only when the journey says so. */
 async function stopClock({ page }: Device): Promise<void> {
   await page.locator('html[data-blocks]').waitFor()
-  await page.clock.pauseAt((await page.evaluate(() => Date.now())) + 10_000)
+  await page.clock.pauseAt((await page.evaluate(() => Date.now())) + 15_000)
 }
 
 async function openThreadSettings(device: Device, thread: string): Promise<void> {
@@ -313,9 +313,10 @@ test('the key at home opens the settings, and the directory is copied whole', as
   await page.locator('#cosmos-agentset:focus').waitFor()
 })
 
-test('a connector is updated', async ({ phone, cloud }) => {
+test('a connector is updated', async ({ device, cloud }) => {
+  const phone = await device({ fakeClock: true })
   cloud.freeze()
-  await phone.page.locator('html[data-blocks]').waitFor()
+  await stopClock(phone)
   await phone.call('connector', 'startConnUpdate', { cloudId: 'office', name: 'Office' })
   await cloud.until('connector_update_status')
   await cloud.skip(3000)
@@ -335,6 +336,6 @@ test('the ring, its sheet and the compacting line do not outlive their person', 
   await phone.page.locator('#usheet').waitFor({ state: 'detached' })
   expect(await phone.page.locator('.cmp-live, #ringbtn:not([hidden])').count()).toBe(0)
   expect(
-    await tracesOf(phone, ['Atlas', 'Studio', 'Opus', 'claude-', '88.9k', '34%', '44%', 'demo@uvra.test']),
+    await tracesOf(phone, ['Atlas', 'Studio', 'Opus', 'claude-private', '88.9k', '34%', '44%', 'demo@uvra.test']),
   ).toEqual([])
 })

@@ -75,6 +75,8 @@ export const dashboard = figure({
   rows: {
     ms: { label: 'an unchanged dashboard, 40 agents on 8 computers', unit: 'ms', atMost: 2 },
     touches: { label: '  changes to the page', unit: '', atMost: 0 },
+    sheetMs: { label: "  under an agent's open settings sheet", unit: 'ms', atMost: 2 },
+    sheetTouches: { label: '  changes to the page', unit: '', atMost: 0 },
   },
   rounds: 3,
   async sample(stage) {
@@ -89,15 +91,25 @@ export const dashboard = figure({
     for (const [n, agent] of agentsOf(cloud.me).entries()) stage.store(messages(5 * n, 5), threadOfAgent(agent))
     await stage.showList()
     await page.evaluate(countTouches)
-    const ms = await handlingOf(stage, FRAME.DASHBOARD, 5, 30, () => announceDashboard(cloud.me))
-    const touched = await page.evaluate(() => touches)
+    const atHome = await unchangedDashboards()
 
     if (side === 'app') {
       assert.equal(await page.locator('.chatrow[data-k^="agent:"]').count(), 40)
       cloud.changeAgent('otto-7', { name: 'Renamed' })
       await device.row('agent:otto-7').getByText('Renamed').waitFor({ state: 'attached' })
+      await device.open('agent:atlas-7')
+      await page.click('#chat-head-settings')
+      await page.click('#mode')
+      await sleep(1000)
     }
-    return { ms, touches: touched }
+    const underSheet = await unchangedDashboards()
+    return { ...atHome, sheetMs: underSheet.ms, sheetTouches: underSheet.touches }
+
+    async function unchangedDashboards() {
+      const before = await page.evaluate(() => touches)
+      const ms = await handlingOf(stage, FRAME.DASHBOARD, 5, 30, () => announceDashboard(cloud.me))
+      return { ms, touches: (await page.evaluate(() => touches)) - before }
+    }
   },
 })
 

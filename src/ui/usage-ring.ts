@@ -87,6 +87,7 @@ function openRingSheet(): void {
 
 function paintRing(): void {
   key.toggleAttribute('hidden', !view)
+  setAttr(key, 'aria-label', view ? nameOf(view) : null)
   if (!view) return
   const inBar = !deps.bar.hidden
   const host = inBar ? deps.bar : deps.headRight
@@ -94,7 +95,6 @@ function paintRing(): void {
   const filled = (Math.min(Math.max(view.ring.pct ?? 0, 0), 100) / 100) * ROUND
   setAttr(arc, 'stroke-dasharray', `${filled.toFixed(2)} ${ROUND.toFixed(2)}`)
   setAttr(key, 'class', `ringbtn ${inBar ? 'inbar' : 'hbtn'} ${view.ring.tone}`)
-  setAttr(key, 'aria-label', nameOf(view))
   setAttr(key, 'aria-expanded', String(sheet !== undefined))
 }
 
