@@ -90,6 +90,7 @@ export const dashboard = figure({
     }))
     for (const [n, agent] of agentsOf(cloud.me).entries()) stage.store(messages(5 * n, 5), threadOfAgent(agent))
     await stage.showList()
+    if (side === 'app') await page.locator('html[data-blocks]').waitFor()
     await page.evaluate(countTouches)
     const atHome = await unchangedDashboards()
 

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { setActiveBrain } from '@/net/active-brain'
 import type { EngineRow } from '@/util/agent-normalize'
+import { initBrainName } from '@/util/brain-name'
 import { runWipeStep } from '@/util/wipe'
 import type { Down } from '@/wire/types'
 import { type FakeSocket, openLine, useFakeLine } from '../../tests/support/fake-line'
@@ -34,6 +35,8 @@ beforeEach(async () => {
   row = OTTO
   socket = await openLine()
   setActiveBrain('agent:otto')
+  const getDashAgents = () => [{ ...row, agentId: 'otto', name: 'Otto', cwd: '' }]
+  initBrainName({ getDash: () => ({}), getDashAgents, getAgentName: () => 'Otto' })
   initLoginStrip({ after: header, getAgentRow: () => row })
   runWipeStep('re-login strip')
 })

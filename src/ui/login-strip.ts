@@ -5,6 +5,7 @@ import { t } from '@/i18n'
 import { activeBrain } from '@/net/active-brain'
 import type { EngineRow } from '@/util/agent-normalize'
 import { agentIdOf } from '@/util/brain-id'
+import { agentRowOf } from '@/util/brain-name'
 import { quotaOut } from './agent-row-state'
 import { uiConfirm } from './confirm'
 import { h, setAttr, setText } from './dom'
@@ -13,6 +14,7 @@ import {
   canLoginInApp,
   ENGINE,
   type GetEngineRow,
+  hasAttempt,
   isLocked,
   type LoginAttempt,
   mayStartLogin,
@@ -47,8 +49,9 @@ export function initLoginStrip(record: LoginStripDeps): void {
 }
 
 export function renderLoginStrip(): void {
-  const agentId = agentIdOf(activeBrain)
-  const row = agentId ? deps.getAgentRow(agentId) : undefined
+  // The engine's row takes a whole roster to make, and most dashboards have no use for it.
+  const mayShow = hasAttempt() || agentRowOf(activeBrain)?.loginTrouble
+  const row = mayShow ? deps.getAgentRow(agentIdOf(activeBrain)) : undefined
   const attempt = row && attemptOn(row)
   const shown = row?.online && canLoginInApp(row) && (attempt || row.loginTrouble)
   strip.toggleAttribute('hidden', !shown)

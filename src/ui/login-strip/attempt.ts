@@ -74,6 +74,10 @@ export function canLoginInApp({ agentKind, connectorVersion, computerId }: Engin
   return engine !== undefined && computerId !== '' && Number.parseInt(connectorVersion, 10) >= engine.minConnector
 }
 
+export function hasAttempt(): boolean {
+  return attempt !== undefined
+}
+
 /** All agents of one kind on one computer share their sign-in. */
 export function attemptOn({ computerId, agentKind }: EngineRow): Readonly<LoginAttempt> | undefined {
   return attempt?.target.computerId === computerId && attempt.target.agentKind === agentKind ? attempt : undefined

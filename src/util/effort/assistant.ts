@@ -40,10 +40,11 @@ export function effortRequestPending(): boolean {
 export function syncAssistantEffort(reported: unknown): boolean {
   const next = cleanRecord(reported)
   if (next && contradictsTheNewer(next)) return false
+  const differs = JSON.stringify(next) !== JSON.stringify(record)
   record = next
   if (next) revision = next.revision
   else pending?.settle(false)
-  deps.renderMode()
+  if (differs) deps.renderMode()
   return next !== undefined
 }
 
