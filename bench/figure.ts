@@ -16,6 +16,8 @@ export interface Figure<Key extends string = string> {
   /** Each round takes one sample of the floor and one of the app, on a fresh stage. */
   rounds: number
   device?: DeviceOptions
+  /** No bare page can do the like. */
+  appOnly?: boolean
   /** Throws when what it measures did not really happen. */
   sample(stage: Stage): Promise<Record<NoInfer<Key>, number | number[]>>
 }

@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { type Browser, chromium } from 'playwright-core'
 import { findChromium } from '../tools/chromium.js'
 import type { Figure } from './figure'
+import { addCallFloor, callFrame, callStart, longCall, talkOver } from './figures/call'
 import { enter, flood, heap, open, reply, show, stream } from './figures/log'
 import { dashboard, dispatch, merge } from './figures/loops'
 import { pdf, photos, viewers } from './figures/media'
@@ -24,6 +25,7 @@ const FIGURES = new Map(
     ...{ show, open, enter, reply, stream, flood, heap },
     ...{ dispatch, merge, dashboard },
     ...{ photos, pdf, viewers },
+    ...{ 'call-start': callStart, 'call-frame': callFrame, 'talk-over': talkOver, 'long-call': longCall },
     ...{ sound },
   }),
 )
@@ -40,6 +42,7 @@ export async function bench(appDir: string, names: string[]): Promise<void> {
     process.exit(2)
   }
   await copyFile(new URL(FLOOR_PAGE, import.meta.url), join(appDir, FLOOR_PAGE))
+  await addCallFloor(appDir)
   const browser = await chromium.launch({ executablePath: findChromium(), args: [NO_POPUPS] })
   console.log(`Chromium ${browser.version()}, ${await conditions(browser)}. Median (middle half).\n`)
   console.log(heading())
@@ -58,6 +61,7 @@ async function measure(browser: Browser, appDir: string, name: string, figure: F
   const samples: Record<Side, Sample[]> = { app: [], floor: [] }
   for (let round = 0; round < figure.rounds; round++) {
     for (const side of round % 2 ? (['app', 'floor'] as const) : (['floor', 'app'] as const)) {
+      if (side === 'floor' && figure.appOnly) continue
       const stage = await openStage(browser, appDir, side, figure.device)
       samples[side].push(await figure.sample(stage).finally(stage.close))
     }

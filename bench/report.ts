@@ -19,6 +19,7 @@ export function reportRow(name: string, row: Row, app: number[], floor: number[]
 }
 
 function summary(samples: number[], unit: string): string {
+  if (samples.length === 0) return '–'
   const [low, median, high] = [0.25, 0.5, 0.75].map((share) => rounded(quantile(samples, share)))
   return `${`${median} ${unit}`.trim()}${samples.length > 1 ? ` (${low}–${high})` : ''}`
 }

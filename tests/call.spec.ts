@@ -3,9 +3,9 @@
 import { openSettings, signIn, signOut } from './support/account'
 import { type Caller, caller } from './support/call'
 import { type Cloud, expect, test } from './support/journey'
+import { level, recordOutput } from './support/output-recorder'
 
 const SENTENCE_SEC = 2.4
-const LONG_ANSWER = Array.from({ length: 40 }, (_, n) => `This is sentence number ${n} of a long answer.`).join(' ')
 
 const VOICE_FRAMES = ['barge_in', 'audio_start', 'audio_end', 'call_end', 'utterance_group_end']
 
@@ -31,18 +31,23 @@ async function setHidden({ page }: Caller, hidden: boolean): Promise<void> {
 
 test('a call of two turns: each is heard whole and answered aloud', async ({ device, cloud }) => {
   cloud.hear('Will it rain?', 'And on Sunday?')
-  cloud.script((turn) => turn.say(turn.text === 'Will it rain?' ? 'No.' : 'A little.'))
+  const answers = [
+    { text: 'No.', sound: level(0.2, 500) },
+    { text: 'A little.', sound: level(0.4, 500) },
+  ]
+  cloud.script((turn) => turn.speak({ sentences: answers.splice(0, 1) }))
   const phone = await caller(device)
+  const ear = await recordOutput(phone)
   await phone.expectIdle()
   await phone.startCall()
   expect([await phone.label(), await phone.mic.open()]).toEqual(['● End call (in call)', 1])
   expect(await phone.page.evaluate('ewBusy()')).toBe(true)
 
-  for (const answer of ['No.', 'A little.']) {
+  for (const answer of [0.2, 0.4]) {
     await phone.mic.speak()
     const { durSec } = await cloud.until('stt')
     expect(durSec).toBeGreaterThan(SENTENCE_SEC)
-    await phone.bubble(answer).locator('.voice:not(.playing, .unheard)').waitFor()
+    await expect.poll(async () => (await ear.heard()).at(-1)?.[0]).toBe(answer)
     await cloud.until('reply_end')
   }
   await phone.button.click()
@@ -55,15 +60,17 @@ test('a call of two turns: each is heard whole and answered aloud', async ({ dev
 })
 
 test('talking over a reply silences it, and a hang-up in mid-sentence sends nothing', async ({ device, cloud }) => {
-  cloud.script((turn) => turn.say(LONG_ANSWER))
+  cloud.script((turn) => turn.speak({ sentences: [{ text: 'A long story.', sound: level(0.3, 100_000) }] }))
   const phone = await caller(device)
+  const ear = await recordOutput(phone)
   const playing = phone.page.locator('.voice.playing')
   await phone.startCall()
   await phone.mic.speak()
   await cloud.until('audio_start')
-  await playing.waitFor()
+  await expect.poll(ear.sounding, { timeout: 30_000 }).toBe(true)
 
   await beginTalking(phone, cloud)
+  await expect.poll(ear.sounding).toBe(false)
   expect([await playing.count(), await phone.page.isVisible('#wave')]).toEqual([0, true])
   expect(cloud.journal.frames('barge_in')).toEqual([{ type: 'barge_in', why: 'speech', brain: 'assistant' }])
 

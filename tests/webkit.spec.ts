@@ -3,6 +3,8 @@
 import { PASSWORD } from './support/account'
 import { file, longPdf } from './support/files'
 import { type Cloud, expect } from './support/journey'
+import { MICROPHONE_SCRIPT } from './support/microphone'
+import { installRecorder, level } from './support/output-recorder'
 import { KEY, test, type WebKit } from './support/webkit'
 
 const DRAFT = 'a draft that is long enough to need one more line as soon as the window narrows'
@@ -12,6 +14,7 @@ test('in WebKit a person signs in, talks, and leaves nothing behind', async ({ w
   await readAReply(webkit)
   await growTheComposer(webkit)
   await lookAtFiles(webkit, cloud)
+  await speakAndListen(webkit, cloud)
   await signOutAndUndo(webkit)
   await startWithoutALine(webkit, cloud)
 })
@@ -68,6 +71,21 @@ async function lookAtFiles(webkit: WebKit, cloud: Cloud): Promise<void> {
   await webkit.click('a[download="long.pdf"]')
   await webkit.waitFor('.cosmosdoc-page')
   await webkit.click('.cosmosdoc-head button')
+}
+
+async function speakAndListen(webkit: WebKit, cloud: Cloud): Promise<void> {
+  cloud.script((turn) => turn.speak({ sentences: [{ text: 'Sunny.', sound: level(0.3, 600) }] }))
+  await webkit.run((script: string) => void Function(script)(), MICROPHONE_SCRIPT)
+  await webkit.run(installRecorder)
+  await webkit.click('#vtoggle')
+  await webkit.click('#talkbar')
+  await webkit.waitFor('#talkbar.live')
+  await webkit.run(() => microphone.speak(1))
+  expect((await cloud.until('stt')).durSec).toBeGreaterThan(2)
+  await expect.poll(() => webkit.run(() => recording.runs.some(([heard]) => heard === 0.3))).toBe(true)
+  await webkit.click('#talkbar')
+  await expect.poll(() => webkit.run(() => microphone.live().length)).toBe(0)
+  await webkit.click('#vtoggle')
 }
 
 async function signOutAndUndo(webkit: WebKit): Promise<void> {

@@ -192,7 +192,7 @@ async function assertDrawn({ page }: Stage, end: number, count = WINDOW): Promis
 }
 
 /** After a collection: the script's heap together with that of the page's nodes, styles and layout. */
-async function memory({ page, devtools }: Stage) {
+export async function memory({ page, devtools }: Stage) {
   await page.evaluate(() => probe.handled.splice(0).length)
   await devtools.send('HeapProfiler.collectGarbage')
   const { usedSize, embedderHeapUsedSize } = await devtools.send('Runtime.getHeapUsage')

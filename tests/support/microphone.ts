@@ -14,6 +14,8 @@ interface PageMicrophone {
   failure: string
   /** The requests that wait for the user's answer, while the browser asks. */
   waiting?: (() => void)[]
+  /** When the last sentence began, by the wall clock. */
+  spokeAt: number
   devices: string[]
   /** The chosen device of every request, empty for the default. */
   asked: string[]
@@ -70,6 +72,7 @@ function installMicrophone(wavInBase64: string): void {
     failure: '',
     devices: ['built-in'],
     asked: [],
+    spokeAt: 0,
     live: () => tracks.filter(({ readyState }) => readyState === 'live'),
     async speak(times) {
       const { ctx, air, speech } = enterRoom()
@@ -77,6 +80,7 @@ function installMicrophone(wavInBase64: string): void {
       const voice = new AudioBufferSourceNode(ctx, { buffer, loop: true })
       voice.connect(air)
       voice.start(0, 0, times * buffer.duration)
+      microphone.spokeAt = Date.now()
       await new Promise((over) => voice.addEventListener('ended', over))
     },
     unplug() {

@@ -61,7 +61,7 @@ export async function recordOutput({ context, page }: Pick<Device, 'context' | '
 }
 
 /** Runs in the page. */
-function installRecorder(): void {
+export function installRecorder(): void {
   globalThis.recording = { rate: 0, runs: [], beganAt: 0, endedAt: 0, contexts: [] }
   const processor = `registerProcessor('ear', class extends AudioWorkletProcessor {
     quietBlocks = 1
