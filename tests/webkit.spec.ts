@@ -7,7 +7,7 @@ import { MICROPHONE_SCRIPT } from './support/microphone'
 import { installRecorder, level } from './support/output-recorder'
 import { KEY, test, type WebKit } from './support/webkit'
 
-const DRAFT = 'a draft that is long enough to need one more line as soon as the window narrows'
+const DRAFT = 'a draft that needs one more line when the window narrows'
 
 test('in WebKit a person signs in, talks, and leaves nothing behind', async ({ webkit, cloud }) => {
   await signIn(webkit, cloud)
