@@ -187,17 +187,18 @@ test.for([
 ] as const)(
   'the start of $who warns of nothing, loses no request and shifts nothing',
   async ({ options }, { device }) => {
-    const { page, visit, connected } = await device({ ...options, path: null })
+    const { context, newTab } = await device({ ...options, path: null })
     const blemishes: string[] = []
-    page.on('console', (line) => /warning|error/.test(line.type()) && blemishes.push(line.text()))
-    page.on('requestfailed', (request) => blemishes.push(`failed: ${request.url()}`))
-    page.on('response', (response) => response.status() >= 400 && blemishes.push(`refused: ${response.url()}`))
-    await page.addInitScript(warnOfShifts)
+    context.on('console', (line) => /warning|error/.test(line.type()) && blemishes.push(line.text()))
+    context.on('requestfailed', (request) => blemishes.push(`failed: ${request.url()}`))
+    context.on('response', (response) => response.status() >= 400 && blemishes.push(`refused: ${response.url()}`))
+    await context.addInitScript(warnOfShifts)
 
+    // Each in a tab of its own: leaving a page would cut off what it fetches in the background.
     for (const _visit of ['first', 'second']) {
       const lastRoom = 'account' in options ? 'gate-room' : 'settings-page'
-      const fetched = page.waitForEvent('requestfinished', (request) => request.url().includes(lastRoom))
-      await visit()
+      const fetched = context.waitForEvent('requestfinished', (request) => request.url().includes(lastRoom))
+      const { page, connected } = await newTab()
       await fetched
       await ('account' in options ? page.locator('#authEmail').waitFor() : connected())
       await page.waitForLoadState('networkidle')
