@@ -12,6 +12,7 @@ import { dashboard, dispatch, merge } from './figures/loops'
 import { pdf, photos, viewers } from './figures/media'
 import { sound } from './figures/playback'
 import { fast, returning, returningGone, returningSlow, script, scriptRu, slow, slowRu } from './figures/start'
+import { changes, narration, tasks } from './figures/work'
 import { heading, quantile, reportRow } from './report'
 import { CPU_SLOWDOWN, FLOOR_PAGE, openStage, type Side } from './stage'
 import { timeTextRules } from './text-rules'
@@ -26,6 +27,7 @@ const FIGURES = new Map(
     ...{ dispatch, merge, dashboard },
     ...{ photos, pdf, viewers },
     ...{ 'call-start': callStart, 'call-frame': callFrame, 'talk-over': talkOver, 'long-call': longCall },
+    ...{ narration, changes, tasks },
     ...{ sound },
   }),
 )

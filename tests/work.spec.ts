@@ -84,14 +84,12 @@ test('a reader who scrolled up stays where they are while an agent works below',
   const early = cloud.me.clock.now()
   for (let n = 1; n <= 40; n++) cloud.say('agent:atlas', { text: `Message ${n}.`, ts: early + n })
   await watch(cloud, desktop, 'agent:atlas')
-  await desktop.bubble('Message 40.').waitFor()
-  await desktop.bubble('Message 20.').hover()
-  await page.mouse.wheel(0, -10)
+  await desktop.bubble('Message 1.').waitFor()
+  await desktop.bubble('Message 20.').evaluate((el) => el.scrollIntoView({ block: 'center' }))
   await desktop.bubble('Message 20.').selectText()
   await page.locator('#jumpbtm:visible').waitFor()
   const place = () =>
     desktop.bubble('Message 20.').evaluate((el) => [el.getBoundingClientRect().top, String(getSelection()).trim()])
-  await cloud.skip(100)
   const before = await place()
 
   cloud.background({ agentId: 'atlas', kind: 'cmd', name: 'Old build', state: 'done', endAt: early + 3 })
@@ -193,7 +191,6 @@ test('stop all is cancelled, runs out, and is confirmed, on a phone three minute
   await ask(cloud, phone, 'stop all')
   await key(phone, 'Cancel').click()
   await expect.poll(messages).toEqual(['This stop request was cancelled.'])
-  await cloud.skip(500)
   await ask(cloud, phone, 'Stop all')
   await key(phone, 'Confirm stop').waitFor()
   await cloud.skip(120_000)
@@ -201,7 +198,6 @@ test('stop all is cancelled, runs out, and is confirmed, on a phone three minute
   expect(team.task.state).toBe('running')
 
   await ask(cloud, phone, 'work')
-  await cloud.skip(500)
   await ask(cloud, phone, 'STOP ALL')
   await phone.page.getByText('Stop 2 tasks?').waitFor()
   await key(phone, 'Confirm stop').click()
@@ -221,7 +217,7 @@ test.for<[string, (cloud: Cloud, phone: Device) => Promise<unknown>, string[]]>(
     [],
   ],
 ])('what stands after %s', async ([, happen, standing], { cloud, device }) => {
-  const phone = await device({ fakeClock: true })
+  const phone = await device()
   const inSight = async () => {
     const counts = await Promise.all(SIGNS.map((sign) => phone.page.locator(`${sign}:visible`).count()))
     return SIGNS.flatMap((sign, at) => Array<string>(counts[at] ?? 0).fill(sign))
@@ -231,7 +227,6 @@ test.for<[string, (cloud: Cloud, phone: Device) => Promise<unknown>, string[]]>(
   cloud.say('agent:atlas', { text: 'Edited.', work: { steps: [{ t: 'Edit', a: 'a.ts', u: 'u1' }] } })
   await phone.open('assistant')
   await ask(cloud, phone, 'work')
-  await cloud.skip(500)
   await ask(cloud, phone, 'stop all')
   await phone.open('agent:atlas')
   await key(phone, 'a.ts · See what changed').click()

@@ -15,7 +15,7 @@ import { icon } from './icon'
 import './agentmsg.css'
 
 interface MailEnvelope {
-  /** Both are empty while only an acknowledgement has come. */
+  /** Sender and recipient; empty while only an acknowledgement has come. */
   names: string[]
   body: string
   at: number

@@ -79,6 +79,7 @@ export function renderAskHuman(): void {
 export function resetAskHuman(): void {
   sending = undefined
   keepOnly(() => false)
+  lastLeftAt = Number.NEGATIVE_INFINITY
 }
 onWipe('approval requests', resetAskHuman)
 

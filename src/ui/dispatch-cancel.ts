@@ -62,6 +62,8 @@ function begin({ reqId, at }: LiveDispatch): void {
   if (!reqId || book.has(reqId)) return
   const key = h('button', { class: 'dlive-btn', onclick: () => void askStop(reqId, row) })
   const el = h('div', { class: 'bubble cc dlive', 'data-dlive': reqId, 'aria-live': 'polite' }, key)
+  // It enters once, however often a redraw moves it.
+  el.addEventListener('animationend', () => el.classList.add('ew-noenter'))
   const row = { el, key, at: at > 0 ? at : Date.now(), time: '' }
   book.set(reqId, row)
   // Behind the list nothing may be drawn yet, and "here" would mean above the whole conversation.

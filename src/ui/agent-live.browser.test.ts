@@ -1,0 +1,105 @@
+import { beforeEach, expect, test } from 'vitest'
+import { setActiveBrain } from '@/net/active-brain'
+import type { AgentStatus } from '@/util/busy-truth'
+import { frame, NOW, pass, textsOf, wipe, world } from '../../tests/support/agent-page'
+import {
+  initAgentLiveSay,
+  liveSayDone,
+  liveSayLanded,
+  liveSayReply,
+  noteLiveDelta,
+  syncAgentLiveSay,
+} from './agent-live-say'
+import { initAgentWorkLine, noteAgentDone, noteAgentLog, noteAgentTool, syncAgentWorkLine } from './agent-work-line'
+
+const atlas = { agentId: 'atlas', at: NOW }
+let status: AgentStatus
+initAgentWorkLine({ live: () => status })
+initAgentLiveSay({ live: () => status })
+
+beforeEach(() => {
+  status = { busy: true, activity: '', task: '', startedAt: NOW - 59_000, lastAt: 0, cloudAt: 0 }
+})
+
+/** Capitalised words are tools, the others log lines and the turn's end. */
+function happen(words: string): void {
+  for (const word of words.split(' ').filter(Boolean)) {
+    if (word === 'done') noteAgentDone(frame('agent_done', atlas))
+    else if (/^[A-Z]/.test(word)) noteAgentTool(frame('agent_tool_event', { ...atlas, toolName: word }))
+    else noteAgentLog(frame('task_log', { ...atlas, kind: word }))
+  }
+  syncAgentWorkLine()
+}
+
+/** "|" seals. */
+async function write(...pieces: string[]): Promise<void> {
+  for (const text of pieces) noteLiveDelta(frame('narration_delta', { ...atlas, text, done: text === '|' }))
+  await pass(20)
+}
+
+test.each([
+  ['Read Bash output Bash', '', 'Running command #2'],
+  ['Bash narration', 'Running ls', 'Thinking…'],
+  ['Bash done', '', 'Thinking…'],
+  ['', 'Editing a.ts', 'Editing files (1)'],
+  ['', 'Using pdf', 'Thinking…'],
+])('after "%s", with the label "%s", the line says "%s"', (rows, activity, sentence) => {
+  status.activity = activity
+  happen(rows)
+  expect(textsOf('.awl-tx')).toEqual([sentence])
+})
+
+test('the line counts by itself, has no clock without a start, and yields to compacting', async () => {
+  happen('Bash')
+  await pass(1000)
+  expect(textsOf('.awl-t')).toEqual(['1m 0s'])
+  status.startedAt = 0
+  await pass(1000)
+  expect(textsOf('.awl-nt')).toEqual(['Running a command'])
+  world.atlas.compacting = 1
+  await pass(1000)
+  expect(textsOf('.awl')).toEqual([])
+})
+
+test('the next person’s agent is not described by the last one’s steps', async () => {
+  happen('Bash')
+  await write('secret')
+  wipe()
+  expect(textsOf('.awl-tx, .als')).toEqual(['Thinking…'])
+})
+
+test('narration grows as Markdown, and leaves its finished blocks alone', async () => {
+  await write('# Plan\n\n**Fir')
+  const heading = document.querySelector('.als .md-h')
+  await write('st** <b>', '|', 'Second')
+  expect([textsOf('.als-p'), heading?.isConnected]).toEqual([['PlanFirst <b>', 'Second'], true])
+})
+
+const landed = (ts: number) => liveSayLanded([{ r: 'cc', brain: 'agent:atlas', text: 'One thing first.', ts }])
+const reply = (fields: Parameters<typeof liveSayReply>[1]) => liveSayReply('agent:atlas', fields)
+
+test.each<[string, () => unknown, string[]]>([
+  ['its message lands', () => landed(NOW), ['Two']],
+  ['an older message with the same words lands', () => landed(NOW - 1), ['One thing', 'Two']],
+  ['it is spoken', () => reply({ type: 'voice_chunk', text: 'One t' }), ['Two']],
+  ['three letters are spoken', () => reply({ type: 'voice_chunk', text: 'One' }), ['One thing', 'Two']],
+  ['the turn is answered in other words', () => reply({ text: 'Else', turn: 0 }), ['One thing']],
+  ['the cloud puts in a warning', () => reply({ text: 'Else', turn: 0, tone: 'warn' }), ['One thing', 'Two']],
+  ['nothing lands', () => pass(5020), ['Two']],
+])('what stays of the narration when %s', async (_, event, left) => {
+  await write('One thing', '|', 'Two', '|')
+  await event()
+  expect(textsOf('.als-p')).toEqual(left)
+})
+
+test('words written in another thread show when it opens, and a stopped job’s are not continued', async () => {
+  setActiveBrain('assistant')
+  await write('Stopped')
+  liveSayDone(frame('agent_done', atlas))
+  await write('Next')
+  expect(textsOf('.als')).toEqual([])
+  setActiveBrain('agent:atlas')
+  syncAgentLiveSay()
+  await pass(20)
+  expect(textsOf('.als-p')).toEqual(['Stopped', 'Next'])
+})

@@ -1,0 +1,92 @@
+import { expect, test } from 'vitest'
+import { frame, holdSend, pass, tap, textsOf, wipe, world } from '../../tests/support/agent-page'
+import { dropAsk, expireStaleAsks, initAskHuman, pushAsk, syncAsks } from './askhuman'
+import { h } from './dom'
+import { initNotify } from './notify'
+
+const ALLOW = '[data-allow="1"]'
+const toast = h('div')
+initNotify(toast, h('div'))
+initAskHuman()
+
+const ask = (reqId: string, more?: object) => pushAsk(frame('ultra_ask_human', { reqId, question: reqId, ...more }))
+const shown = () => textsOf('.ah-line, .ah-more:not(:empty)')
+const answered = () => world.sent.map((sent) => 'reqId' in sent && sent.reqId)
+
+test.each<[string, () => unknown]>([
+  ['was waiting', () => ask('b')],
+  ['comes right after the answer', () => setTimeout(() => ask('b'), 100)],
+])('a double tap does not allow a question that %s', async (_, second) => {
+  ask('a')
+  second()
+  await tap(ALLOW)
+  await pass(599)
+  await tap(ALLOW)
+  expect([answered(), shown()]).toEqual([['a'], ['b']])
+  await pass(101)
+  await tap(ALLOW)
+  expect(answered()).toEqual(['a', 'b'])
+})
+
+test('a key outlives a change of the count, and answers no question but its own', async () => {
+  ask('a')
+  const key = document.querySelector<HTMLElement>(ALLOW)
+  ask('b')
+  ask('a', { question: 'again' })
+  expect([shown(), key?.isConnected]).toEqual([['1 more waiting', 'a'], true])
+  dropAsk('a')
+  await pass(1000)
+  key?.click()
+  expect(answered()).toEqual([])
+})
+
+test('a lost line is marked, and a question without words is not asked', () => {
+  ask('blank', { question: '\u200b' })
+  ask('a', { question: '1\n2\n3\n4\nrm -r /' })
+  expect(shown()).toEqual(['1', '2', '3', '4', '…'])
+})
+
+test('a question stays until its answer has left, and only one answer is on its way', async () => {
+  ask('a')
+  world.signedOut = true
+  await tap(ALLOW)
+  world.signedOut = false
+  const line = holdSend()
+  await tap(ALLOW)
+  await tap(ALLOW)
+  await line(false)
+  expect([answered(), shown()]).toEqual([['a'], ['a']])
+})
+
+test('an answer that settles after a change of person leaves the next one’s question alone', async () => {
+  ask('a')
+  const line = holdSend()
+  await tap(ALLOW)
+  wipe()
+  ask('a')
+  await line(true)
+  expect(shown()).toEqual(['a'])
+})
+
+test.each([
+  [63, []],
+  [64, ['a']],
+])('a list of %i other questions leaves %j', (length, left) => {
+  ask('a')
+  syncAsks(Array.from({ length }, (_, n) => `other ${n}`))
+  expect(shown()).toEqual(left)
+})
+
+test('a stale question is not answered, and the person is told what became of it', async () => {
+  ask('tier')
+  ask('handoff', { kind: 'handoff' })
+  await pass(120_000)
+  expireStaleAsks()
+  expect(shown()).toContain('tier')
+  await pass(1)
+  await tap(ALLOW)
+  expect([answered(), shown(), toast.textContent]).toEqual([[], ['handoff'], expect.stringContaining('as Deny')])
+  await pass(480_000)
+  expireStaleAsks()
+  expect([shown(), toast.textContent]).toEqual([[], expect.stringContaining('as Skip')])
+})
