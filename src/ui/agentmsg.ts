@@ -73,11 +73,11 @@ function renderCard(messageId: string, envelope: MailEnvelope): void {
   const who = h(
     'span',
     { class: 'amsg-who', dir: 'ltr' },
-    '📨 ',
+    sign('📨'),
     ...names.flatMap((name, nth) => [nth > 0 && ' → ', h('bdi', null, name)]),
   )
   const lines = acks.map(({ badge, from, text }) =>
-    h('p', { class: 'amsg-ack', dir: 'auto' }, `${badge} `, h('b', null, from), ` ${text}`),
+    h('p', { class: 'amsg-ack', dir: 'auto' }, sign(badge), h('b', null, from), ` ${text}`),
   )
   card.firstElementChild?.replaceChildren(
     h('div', { class: 'amsg-top' }, who, h('span', { class: 'amsg-time' }, feedTime(at))),
@@ -109,6 +109,11 @@ function dropCard(envelope: MailEnvelope): void {
   envelope.card?.remove()
   envelope.card = undefined
   if (!stack.firstChild) stack.remove()
+}
+
+/** The style sheet draws a line icon in its place. */
+function sign(emoji: string): HTMLElement {
+  return h('span', { class: 'amsg-sign', 'data-sign': emoji }, `${emoji} `)
 }
 
 function cleanAt(at: number): number {
