@@ -342,3 +342,62 @@ test('a new topic takes a streaming reply with it', async ({ cloud, phone, ear }
   await expect.poll(ear.sounding).toBe(false)
   expect([await phone.bubbles(), await busy(phone)]).toEqual([[], false])
 })
+
+test('a reply that is stopped elsewhere plays out, and lets go of the player when its entry comes', async ({
+  cloud,
+  phone,
+  ear,
+}) => {
+  const reply = spokenReply(cloud, 1, { rid: 'r1' })
+  reply.say('So far.', level(0.1, 200))
+  await expect.poll(ear.heard).toEqual([[0.1, 200]])
+  expect(await busy(phone)).toBe(true)
+  const urls = [...reply.urls, voiceFile(cloud, level(0.2, 300))]
+  cloud.say('assistant', { kind: 'voice', text: 'So far. And on.', urls, rid: 'r1' })
+  await expect.poll(() => busy(phone)).toBe(false)
+  expect(await phone.bubbles()).toEqual(['So far. And on.'])
+  await bar(phone, 'So far.').click()
+  await expect.poll(ear.heard).toEqual([
+    [0.1, 200],
+    [0.1, 200],
+    [0.2, 300],
+  ])
+})
+
+test('a reply that was talked over stays silent, is replayed whole, and keeps nobody waiting', async ({
+  cloud,
+  phone,
+  ear,
+}) => {
+  const reply = spokenReply(cloud, 1)
+  reply.begin('Over.')
+  reply.pcm(ENDLESS)
+  await expect.poll(ear.sounding).toBe(true)
+  await phone.call('playback', 'interruptLiveSpeech')
+  expect(await cloud.until('barge_in')).toMatchObject({ why: 'speech', brain: 'assistant' })
+  await expect.poll(ear.sounding).toBe(false)
+  await ear.forget()
+  reply.name('Over.', level(0.1, 1600))
+  reply.end()
+  await phone.bubble('Over.').locator('.md').waitFor()
+  await bar(phone, 'Over.').click()
+  await expect.poll(ear.heard).toEqual([[0.1, 1600]])
+  await expect.poll(() => bars(phone)).toEqual(['2″'])
+
+  // A muted segment will never play, so a hang-up must not wait for it.
+  spokenReply(cloud, 2).say('Muted.', ENDLESS)
+  await expect.poll(() => bars(phone)).toContain('playing 120″')
+  await bar(phone, 'Muted.').click()
+  const segment = spokenReply(cloud, '2.1')
+  segment.say('Segment.', level(0.2, 200))
+  segment.end()
+  await phone.bubble('Segment.').locator('.md').waitFor()
+  await phone.call('playback', 'hangUp')
+  spokenReply(cloud, 3).say('Next.', level(0.3, 200))
+  await expect.poll(async () => (await ear.heard()).at(-1)).toEqual([0.3, 200])
+
+  // Between two pieces nothing is audible, and the cloud is told in other words.
+  await expect.poll(() => bars(phone)).not.toContain('playing 1″')
+  await phone.call('playback', 'stopPlayback', 'ptt_press')
+  expect(await cloud.until('playback_dead')).toMatchObject({ brain: 'assistant' })
+})

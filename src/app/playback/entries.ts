@@ -4,7 +4,7 @@ import { logEl } from '@/ui/bubble'
 import { leave } from '@/ui/log-patch'
 import { voiceFactsOf } from '@/ui/voice-bubble'
 import { brainOf, sameThread } from '@/util/brain-id'
-import { entryUrls, type HistEntry, urlTail } from '@/util/hist-entry'
+import { entryUrls, type HistEntry, trimmedText, urlTail } from '@/util/hist-entry'
 import { compatibleReplyRid, sameReplyRid } from '@/util/reply-rid'
 import { hist } from '../thread'
 import { addVoiceBubble, handleOf } from './bubble'
@@ -26,6 +26,15 @@ export function isEntryOf(reply: LiveReply, entry: HistEntry): boolean {
   return first !== '' && entryUrls(entry).some((url) => urlTail(url) === first)
 }
 
+/** A live bubble shows all of it already. */
+export function coveredByLive(entry: HistEntry): boolean {
+  const paths = entryUrls(entry).map(urlTail)
+  const text = trimmedText(entry)
+  return allLives().some(({ urls, txt }) =>
+    paths.length > 0 ? paths.every((path) => urls.map(urlTail).includes(path)) : text !== '' && text === txt.trim(),
+  )
+}
+
 export function relabelVoices(): void {
   for (const bubble of logEl.querySelectorAll('.vbubble')) handleOf(bubble)?.relabel()
 }
@@ -36,5 +45,7 @@ function takeOverLive(entry: HistEntry): LiveReply | undefined {
   if (!reply) return undefined
   reply.historyEntry = entry
   leave(reply.time)
+  // A reply that was stopped on another device gets no end but this. Not now: the log is being drawn.
+  if (entry.seq) queueMicrotask(reply.end)
   return reply
 }

@@ -50,6 +50,7 @@ export function addPcmChunk(reply: LiveReply, samples: Float32Array): void {
     noteLoss(reply, urls.length)
     return
   }
+  reply._at = Date.now()
   sentence.sec += buffer.duration
   reply.bufs.push({ sentence: urls.length, buffer })
   offer(reply)

@@ -30,6 +30,8 @@ export interface LiveReply extends PlayerEntry, Tape {
   brain: ThreadId
   rid?: string
   startedAt: number
+  /** When it last grew. */
+  _at: number
   h: VoiceBubble
   time: HTMLElement
   /** The files of its sentences. */
@@ -55,6 +57,7 @@ export interface LiveReply extends PlayerEntry, Tape {
 }
 
 const LIVES_MAX = 40
+const GROWING_MS = 6000
 /** Some minutes of speech. */
 const LIVE_AUDIO_CAP = 24 * 1024 * 1024
 
@@ -76,7 +79,13 @@ export function allLives(): LiveReply[] {
 export function getLive(turn: TurnId, nativePlayback: boolean, viaNative: boolean): LiveReply {
   const reply = lives.get(String(turn)) ?? openLive(String(turn), nativePlayback)
   reply.viaNative ||= viaNative
+  reply._at = Date.now()
   return reply
+}
+
+/** A reply on screen is growing right now; half a one that a sleep left behind is not. */
+export function liveBusy(): boolean {
+  return allLives().some(({ ended, h, _at }) => !ended && h.el.isConnected && Date.now() - _at < GROWING_MS)
 }
 
 /** Turn numbers start again when the cloud restarts. What is kept under this one would swallow the new reply. */
@@ -132,6 +141,7 @@ function openLive(turn: string, nativePlayback: boolean): LiveReply {
     turn,
     brain: activeBrain,
     startedAt,
+    _at: startedAt,
     h: addVoiceBubble('cc', true),
     time: stamp('cc', startedAt),
     urls: [],

@@ -52,8 +52,10 @@ export function hasUnplayed({ playIdx, bufs }: Tape): boolean {
   return playIdx < bufs.length
 }
 
+/** A finished reply that was never given the sound does not count: only a tap will play it. */
 export function hasMoreToSay(reply: LiveReply): boolean {
-  return !reply.stopped && (!reply.ended || hasUnplayed(reply))
+  const loading = reply.bufs.some(({ buffer }) => buffer === undefined)
+  return !reply.stopped && (!reply.ended || player.holds(reply) || loading)
 }
 
 /** It has played all it has, and was never closed. On a clock that looks like any pause, so no clock is asked. */

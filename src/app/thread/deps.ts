@@ -9,6 +9,10 @@ export interface ThreadDeps {
 
   markTextSendFailed(bubble: HTMLElement, line: HistEntry): void
 
+  /** What the spoken replies that came live are doing in the log. */
+  liveBusy(): boolean
+  coveredByLive(entry: HistEntry): boolean
+
   /** Another thread is on screen. Each step is guarded by itself. */
   onThreadChange: ((thread: ThreadId) => void)[]
   /** A thread was asked for, also when it was open already. */

@@ -29,6 +29,7 @@ import { inNativeShell } from '@/util/native-shell'
 import { makeScreenNet } from '@/util/screen-net'
 import { loginStands } from '../account'
 import { chatHidden } from '../chat-shown'
+import { deps } from './deps'
 import { type EntryViews, NEEDS_VIEW, views } from './entry'
 import { inLiveOrder } from './live-order'
 import { logIsTrusted, noteLogChanged, paint, setThreadSig } from './paint'
@@ -41,6 +42,8 @@ const NEWS_PER_FRAME = 3
 
 export const _net = makeScreenNet({
   render: () => renderThread(),
+  liveBusy: () => deps.liveBusy(),
+  coveredByLive: (entry) => deps.coveredByLive(entry),
   send(report) {
     const open = getReadyState() === WebSocket.OPEN
     if (open) void wsSendConfirmed(report, { quiet: true })

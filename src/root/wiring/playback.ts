@@ -14,11 +14,13 @@ import { NA, NCI, NVC } from '../stand-ins'
 export {
   aiIsSpeaking,
   ccBubbles,
+  coveredByLive,
   forgetLivesOf,
   forgetReusedTurn,
   frames,
   leaveChatStop,
   leaveThread,
+  liveBusy,
   playerBusy,
   playUnreadChain,
   stopPlayback,

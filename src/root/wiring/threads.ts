@@ -35,6 +35,8 @@ export function wireThreads(): void {
       hasStaged: () => attach.now?.hasStaged() ?? false,
     },
     markTextSendFailed,
+    liveBusy: () => playback.now?.liveBusy() ?? false,
+    coveredByLive: (entry) => playback.now?.coveredByLive(entry) ?? false,
     onThreadChange: [
       () => playback.now?.leaveThread(),
       showOwnStatus,
