@@ -3,7 +3,7 @@
 import { flatten } from '@/util/pcm'
 import { asList, asRecord, parseJson } from '@/util/read'
 import { type Device, expect } from './support/journey'
-import { bar, bars, remembered, test } from './support/listener'
+import { bar, bars, remembered, test, watchNotices } from './support/listener'
 import { level } from './support/output-recorder'
 import { spokenReply, voiceFile } from './support/voice-frames'
 
@@ -58,10 +58,10 @@ test('"speak" is heard, stored once, remembered as heard, and played again witho
   await phone.say('speak')
   await cloud.until('history', ({ reconcile }) => !!reconcile)
   await expect.poll(() => bars(phone)).toEqual(['2″'])
+  await expect.poll(() => busy(phone)).toBe(false)
   await expect.poll(ear.sounding).toBe(false)
   expect(await phone.bubbles()).toEqual(['speak', 'One. Two.'])
   expect(await phone.page.locator('#log .time').count()).toBe(2)
-  expect(await busy(phone)).toBe(false)
 
   await ear.forget()
   await bar(phone, 'One.').click()
@@ -114,6 +114,7 @@ test('replies take turns; one that was closed early is completed by its end', as
     [0.2, 200],
   ])
   await expect.poll(() => storedReplies(phone)).toEqual([['assistant', 'One.', 1]])
+  await expect.poll(() => busy(phone)).toBe(false)
 
   first.say(' More.', level(0.3, 1300))
   for (const _ of ['once', 'again']) first.end('One, and more.')
@@ -159,6 +160,7 @@ test('a tap silences a reply with its later segments; it is then replayed whole,
   other.say('Other.', level(0.4, 200))
   other.end()
   await expect.poll(ear.heard).toEqual([[0.4, 200]])
+  await expect.poll(() => busy(phone)).toBe(false)
   expect(await remembered(phone, reply.urls[0])).toEqual({ r: 1 })
 
   await bar(phone, 'Long.').click()
@@ -189,13 +191,14 @@ test('in a suspended context a reply stays unheard and holds nobody up; a tap go
   phone,
   ear,
 }) => {
+  const notices = await watchNotices(phone)
   const allow = await ear.suspend()
   const reply = spokenReply(cloud, 1)
   reply.say('Early.', level(0.1, 300))
   await expect.poll(() => bars(phone)).toEqual(['unheard 1″'])
   await expect.poll(() => busy(phone)).toBe(false)
   await bar(phone, 'Early.').click()
-  await phone.page.getByText('Audio not ready; tap this message again to play').waitFor()
+  await expect.poll(notices).toContain('Audio not ready; tap this message again to play')
   expect([await bars(phone), await ear.heard()]).toEqual([['unheard 1″'], []])
 
   await allow()
@@ -247,13 +250,14 @@ test('behind the list a reply is only booked; a tap in the middle of it fetches 
 test.for([undefined, 'r1'])(
   'a reply that is left and entered again is one message (id: %s)',
   async (rid, { cloud, phone, ear }) => {
+    const notices = await watchNotices(phone)
     const reply = spokenReply(cloud, 1, { rid })
     const elsewhere = spokenReply(cloud, 2, { brain: 'agent:nova' })
     reply.say('A.', ENDLESS)
     reply.begin(' B.')
     elsewhere.say('Not here.', level(0.5, 200))
     elsewhere.end()
-    await expect.poll(phone.toast).toContain('Nova')
+    await expect.poll(notices).toEqual([expect.stringContaining('Nova')])
     await expect.poll(ear.sounding).toBe(true)
 
     await phone.open('agent:nova')

@@ -3,7 +3,7 @@
 import { flatten } from '@/util/pcm'
 import { requestsTo, signIn, signOut } from './support/account'
 import { type Cloud, expect } from './support/journey'
-import { bar, bars, remembered, test } from './support/listener'
+import { bar, bars, remembered, test, watchNotices } from './support/listener'
 import { level } from './support/output-recorder'
 import { spokenReply, voiceFile } from './support/voice-frames'
 
@@ -46,7 +46,7 @@ test('a tap on an unheard reply plays it and the unheard ones below, then what w
     [0.6, 200],
   ])
   await expect.poll(() => bars(phone)).toEqual(['unheard …', '1″', '75″', '…', '1″', '1″', '1″'])
-  expect([requestsTo(cloud, '/voice/none.wav'), await phone.toast()]).toEqual([1, ''])
+  expect([requestsTo(cloud, '/voice/none.wav'), await phone.page.locator('.transcript.open').count()]).toEqual([1, 0])
 })
 
 test('a second tap ends the chain; a drag seeks; the keyboard plays and stops', async ({ cloud, phone, ear }) => {
@@ -86,14 +86,14 @@ test('a message without sound says why, and counts as heard only when there is n
   device,
 }) => {
   const phone = await device({ fakeClock: true })
-  const errorLine = (text: string) => phone.page.getByText(text).waitFor({ state: 'attached' })
+  const notices = await watchNotices(phone)
   await phone.open('assistant')
   cloud.say('assistant', { kind: 'voice', text: 'Gone.', urls: ['/voice/gone.wav'] })
   cloud.say('assistant', { kind: 'voice', text: 'Never stored.' })
   await bar(phone, 'Gone.').click()
-  await errorLine('This voice message expired, text shown instead')
+  await expect.poll(notices).toContain('This voice message expired, text shown instead')
   await bar(phone, 'Never stored.').click()
-  await errorLine('This voice message has no stored audio, text shown instead')
+  await expect.poll(notices).toContain('This voice message has no stored audio, text shown instead')
   expect(await phone.page.locator('.transcript.open').count()).toBe(2)
   expect(await remembered(phone, '/voice/gone.wav')).toEqual({ r: 1 })
 
@@ -101,10 +101,10 @@ test('a message without sound says why, and counts as heard only when there is n
   await bar(phone, 'No transcript for this one').click()
   await expect
     .poll(async () => {
-      await phone.page.clock.runFor(1000)
-      return phone.page.getByText("The voice message didn't load").count()
+      await phone.page.clock.fastForward(3200)
+      return notices()
     })
-    .toBe(1)
+    .toContain("The voice message didn't load")
   expect([requestsTo(cloud, noise), await bars(phone)]).toEqual([7, ['…', '…', 'unheard …']])
 })
 

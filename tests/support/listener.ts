@@ -29,3 +29,16 @@ export function bars({ page }: Device): Promise<string[]> {
 export async function remembered(device: Device, path = ''): Promise<unknown> {
   return asRecord(parseJson(await device.stored('tamsel_vmeta')))[path]
 }
+
+/** From now on, collects what the toast and the error line say: both pass by themselves. */
+export async function watchNotices({ page }: Device): Promise<() => Promise<string[]>> {
+  const said = await page.evaluateHandle(() => {
+    const texts: string[] = []
+    const watch = new MutationObserver((changes) => {
+      for (const { addedNodes } of changes) for (const node of addedNodes) texts.push(node.textContent ?? '')
+    })
+    for (const el of document.querySelectorAll('#toast, #status-error')) watch.observe(el, { childList: true })
+    return texts
+  })
+  return () => said.jsonValue()
+}
