@@ -1,7 +1,7 @@
 /** The words under a voice message: two lines, and all of them at a tap. Words still on their way take no room. */
 
 import { t } from '@/i18n'
-import { rememberRawText, scrollBottomIfPinned } from '../bubble'
+import { pinInNextFrame, rememberRawText } from '../bubble'
 import { closestTo, h } from '../dom'
 import { renderMarkdown } from '../mdrender'
 
@@ -68,7 +68,7 @@ export function createTranscript(bubble: HTMLElement, bar: HTMLElement, isReply:
       text += piece
       complete = false
       repaint()
-      scrollBottomIfPinned()
+      pinInNextFrame(false)
     },
   }
 }
