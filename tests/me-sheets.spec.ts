@@ -2,6 +2,7 @@
 
 import { APPVER } from '@/app-version'
 import { furnishLists } from '../cloud/demo/lists'
+import { openSettings } from './support/account'
 import { expect, test } from './support/journey'
 
 test('the tools are unread, then none, then a list that follows the desktop', async ({ cloud, device }) => {
@@ -65,6 +66,12 @@ test('projects: the list, a detail, a late answer, a failure and none', async ({
   await sheet.getByText("Couldn't load projects").waitFor()
   await back()
   await sheet.getByText('No projects yet.').waitFor()
+})
+
+test('a wide screen, which has no round keys, finds the projects in the settings', async ({ desktop }) => {
+  await openSettings(desktop)
+  await desktop.page.click('#metab-projects')
+  await desktop.page.getByText('No projects yet.').waitFor()
 })
 
 test('feedback goes out as typed, and stays in its sheet when it could not', async ({ cloud, phone }) => {

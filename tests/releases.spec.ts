@@ -3,8 +3,12 @@
 import { cp, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { Locator } from 'playwright-core'
 import { beforeAll, inject } from 'vitest'
+import catalogue from '@/i18n/src'
+import { signIn, signOut } from './support/account'
 import { buildInto } from './support/build-app'
+import { chip, file } from './support/files'
 import { type Cloud, type Device, expect, test } from './support/journey'
 
 const BUILDS_MS = 240_000
@@ -70,6 +74,7 @@ async function offered(device: Device): Promise<void> {
 }
 
 test('after one visit the app starts without a line, in Russian, and every room opens', async ({ cloud, device }) => {
+  cloud.show('assistant', file('notes.txt', 'text/plain'))
   cloud.say('assistant', 'See you in the tunnel')
   const phone = await installed(device({ worker: true }))
   const { page } = phone
@@ -85,25 +90,38 @@ test('after one visit the app starts without a line, in Russian, and every room 
   await (await phone.context.newCDPSession(page)).send('Network.clearBrowserCache')
   await cutOff(cloud, phone)
   await phone.visit('/?b=assistant')
-  await phone.bubble('See you in the tunnel').waitFor()
-  await page.locator('#histsearch').click()
-  await page.locator('input[type="search"]').waitFor()
-  await page.keyboard.press('Escape')
-  await phone.backToList()
-  await page.locator('#cosmos-projects').click()
-  await page.locator('#projects .me-note', { hasText: /[а-я]/ }).waitFor()
-  await page.keyboard.press('Escape')
-  await page.locator('#cosmos-settings').click()
-  await page.locator('#metab-feedback').click()
-  await expect.poll(() => page.locator('#feedback h2').textContent()).toMatch(/[а-я]/)
 
-  // Whatever else the build can ask for, today or once more rooms have been added.
-  const rooms = (await readdir(join(inject('buildDir'), 'dist/assets'))).filter((name) => name.endsWith('.js'))
-  const types = await page.evaluate(
-    (names) => Promise.all(names.map(async (name) => (await fetch(`/assets/${name}`)).headers.get('content-type'))),
-    rooms,
+  async function opens(key: string | Locator, room: string, button: 'left' | 'right' = 'left') {
+    await (typeof key === 'string' ? page.locator(key) : key).click({ button })
+    await page.locator(room, { hasText: /[а-я]/ }).waitFor()
+    await page.keyboard.press('Escape')
+    await page.locator(room).waitFor({ state: 'hidden' })
+  }
+  await opens('#histsearch', '.cdpsheet')
+  await opens(phone.bubble('See you in the tunnel'), '.msgmenu', 'right')
+  await opens('#compose-plus', '[data-action="file"]')
+  await opens(chip(phone, 'notes.txt'), '#filepreview')
+  await opens('#brainnamebtn', '#agentset')
+  await phone.backToList()
+  await opens('#cosmos-projects', '#projects')
+  await page.click('#cosmos-settings')
+  await opens('#metab-apis', '#myapis')
+  await opens('#metab-feedback', '#feedback')
+  await opens('#acctDeleteBtn', '.cfmsheet')
+  await page.click('#setpg-terms')
+  await page.locator('#toast', { hasText: catalogue['auth.err.network'].ru }).waitFor({ state: 'attached' })
+  await page.click('#acctSwitchAdd')
+  await page.locator('#authgate .authview.on', { hasText: /[а-я]/ }).waitFor()
+
+  // Some rooms only the service can lead to. Every script of the build runs, and is there for a second try too.
+  const scripts = (await readdir(join(inject('buildDir'), 'dist/assets'))).filter((name) => name.endsWith('.js'))
+  const answers = await page.evaluate(
+    (names) =>
+      Promise.all(names.map(async (name) => (await fetch(`/assets/${name}?try=1`)).headers.get('content-type'))),
+    scripts,
   )
-  expect(new Set(types)).toEqual(new Set(['text/javascript; charset=utf-8']))
+  expect(new Set(answers)).toEqual(new Set(['text/javascript; charset=utf-8']))
+  for (const name of scripts) await page.evaluate(`import('/assets/${name}').then(() => {})`)
 })
 
 test('a tab that is open during a release keeps its own rooms; after two it offers a reload', async ({
@@ -217,7 +235,7 @@ test('a broken page behind which the mend has come in goes forward, not back', a
   expect(await phone.stored('ew_rollback_from')).toBeNull()
 })
 
-test('a release that lacks one file leaves the one before for the tunnel, and runs on the line', async ({
+test('releases that lack one file leave the last whole one for the tunnel, and run on the line', async ({
   cloud,
   device,
 }) => {
@@ -232,11 +250,14 @@ test('a release that lacks one file leaves the one before for the tunnel, and ru
   await phone.row('assistant').waitFor()
   await expect.poll(() => running(phone)).toBe('v1')
 
+  cloud.faults.release(built('v3'))
   await phone.setOffline(false)
+  await workerChanges(phone)
+  expect(await cacheNames(phone)).toEqual(['echowell-v1', 'echowell-v3'])
   await phone.reload()
   await phone.connected()
-  await expect.poll(() => running(phone)).toBe('v2')
-  await expect.poll(() => stored(phone, 'echowell-v2')).toContain('/')
+  await expect.poll(() => running(phone)).toBe('v3')
+  await expect.poll(() => stored(phone, 'echowell-v3')).toContain('/')
 })
 
 test('another build of the same version comes whole, with its changed vendor file', async ({ cloud, device }) => {
@@ -268,6 +289,48 @@ test('another build of the same version comes whole, with its changed vendor fil
   expect(await root()).not.toBe(before)
   const detector = await page.evaluate(async () => (await fetch('/vendor/vad-worker.js')).text())
   expect(detector).toBe(await readFile(join(rebuilt, 'vendor/vad-worker.js'), 'utf8'))
+})
+
+/** Runs in the page. This browser has no push service; the worker and its registration are real. */
+function standInPushService(): void {
+  let current: object | null = null
+  let made = 0
+  Object.assign(PushManager.prototype, {
+    getSubscription: async () => current,
+    async subscribe({ applicationServerKey }: { applicationServerKey: Uint8Array }) {
+      current = {
+        endpoint: `https://push.test/${++made}`,
+        options: { applicationServerKey: applicationServerKey.buffer },
+        toJSON: () => ({ keys: { p256dh: 'p', auth: 'a' } }),
+        async unsubscribe() {
+          current = null
+        },
+      }
+      return current
+    },
+  })
+}
+
+test('pushes are subscribed to once the worker is installed, and anew for whoever signs in', async ({
+  cloud,
+  device,
+}) => {
+  cloud.me.dashboardExtras.vapidPublicKey = 'BAECAw'
+  const finishInstalling = cloud.faults.http(/^\/assets\/later_ko-/, { hang: true })
+  const phone = await device({ worker: true, path: null })
+  const { context, page } = phone
+  await context.grantPermissions(['notifications'])
+  await context.addInitScript(standInPushService)
+  await Promise.all([page.waitForResponse(/assets\/subscribe-/), phone.visit()])
+  finishInstalling()
+  const told = (type: 'push_subscribe' | 'push_unsubscribe') =>
+    cloud.journal.frames(type).map(({ endpoint }) => endpoint)
+  await expect.poll(() => told('push_subscribe'), SLOWLY).toEqual(['https://push.test/1'])
+
+  await signOut(phone)
+  await expect.poll(() => told('push_unsubscribe')).toEqual(['https://push.test/1'])
+  await signIn(phone, 'me@uvra.test')
+  await expect.poll(() => told('push_subscribe'), SLOWLY).toEqual(['https://push.test/1', 'https://push.test/2'])
 })
 
 test('a push shows with the app open or closed, and its tap leads to the thread and never away', async ({

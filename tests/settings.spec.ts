@@ -153,6 +153,7 @@ test('the keyboard reaches every row in order, and a document gives the focus ba
   await page.locator('#acctSwitchAdd').waitFor()
   await page.locator('#langslot button').last().focus()
   const rows = [
+    'metab-projects',
     'statusVoiceSw',
     'metab-apis',
     'mycompEntry',

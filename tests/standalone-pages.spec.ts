@@ -65,6 +65,7 @@ test('the licences open inside the app, list what is shipped, and can be searche
   const names = () => list.locator('summary strong:visible').allInnerTexts()
   await expect.poll(names).toEqual(expect.arrayContaining(['@capacitor/core', 'lucide-static', 'silero-vad', 'three']))
   expect(await names()).not.toContain('vite')
+  expect(await list.locator('details:not(:has(pre)) strong').allTextContents(), 'without a licence text').toEqual([])
 
   await list.locator('#q').fill(' THREE ')
   await list.getByText('three', { exact: true }).click()

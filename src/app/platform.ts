@@ -3,6 +3,7 @@
 import { t } from '@/i18n'
 import { holdDialog } from '@/ui/dialog'
 import { h } from '@/ui/dom'
+import { toast } from '@/ui/notify'
 import { shellPlugin } from '@/util/native-shell'
 import { onWipe } from '@/util/wipe'
 
@@ -55,6 +56,11 @@ onWipe('viewers', closePrivacyDoc)
 
 function adoptDocument(frame: HTMLIFrameElement): void {
   const doc = frame.contentDocument
+  if (!doc && !frame.title) {
+    // It never came: no cache has the documents, and the browser's own error page is nothing to show inside the app.
+    closePrivacyDoc()
+    toast(t('auth.err.network'))
+  }
   if (!doc) return
   frame.title = doc.title
   privacyDocEl?.setAttribute('aria-label', doc.title)

@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { h } from '@/ui/dom'
 import { initNotify } from '@/ui/notify'
 import { urlB64ToUint8 } from '@/util/push-subkey'
+import { sleep } from '@/util/wait'
 import { type FakeSocket, openLine, useFakeLine } from '../../tests/support/fake-line'
 import { setAccount } from './account'
 import {
@@ -81,6 +82,13 @@ test('a subscription is made with the service’s key and reported in both forms
   expect(toastBox.textContent).toBe('Subscribed to push')
 })
 
+test('a worker that takes long to install is waited for', async () => {
+  browser.worker.ready = sleep(15_000).then(browser.worker.getRegistration)
+  const attempt = subscribePush(KEY, false)
+  await vi.advanceTimersByTimeAsync(15_000)
+  expect([await attempt, toastBox.textContent]).toEqual([true, 'Subscribed to push'])
+})
+
 const KEPT = ['push_subscribe 1', 'push_subscribe 1']
 const RENEWED = ['push_subscribe 1', 'push_unsubscribe 1', 'push_subscribe 2']
 
@@ -121,23 +129,23 @@ test('an attempt that a boundary overtakes undoes itself, and the next person’
   expect(toastBox.textContent).toBe('')
 })
 
-test.for(['worker', 'push service'])(
-  'a %s that never answers holds a sign-out for ten seconds at most',
-  async (who) => {
-    let letThrough = () => {}
-    const never = new Promise<void>((resolve) => (letThrough = resolve))
-    if (who === 'worker') browser.worker.ready = never.then(browser.worker.getRegistration)
-    else browser.gate = never
-    const attempt = subscribePush(KEY, true)
-    await vi.advanceTimersByTimeAsync(0)
-    const ended = vi.fn()
-    void unsubscribePushForIdentityBoundary().then(ended)
-    await vi.advanceTimersByTimeAsync(10_000)
-    expect(ended).toHaveBeenCalled()
-    letThrough()
-    expect([await attempt, browser.current, pushFrames()]).toEqual([false, null, []])
-  },
-)
+test.for([
+  ['worker', 0],
+  ['push service', 10_000],
+] as const)('a %s that never answers holds a sign-out for %i ms', async ([who, ms]) => {
+  let letThrough = () => {}
+  const never = new Promise<void>((resolve) => (letThrough = resolve))
+  if (who === 'worker') browser.worker.ready = never.then(browser.worker.getRegistration)
+  else browser.gate = never
+  const attempt = subscribePush(KEY, true)
+  await vi.advanceTimersByTimeAsync(0)
+  const ended = vi.fn()
+  void unsubscribePushForIdentityBoundary().then(ended)
+  await vi.advanceTimersByTimeAsync(ms)
+  expect(ended).toHaveBeenCalled()
+  letThrough()
+  expect([await attempt, browser.current, pushFrames()]).toEqual([false, null, []])
+})
 
 test('the question is asked once per device, and never of nobody', async () => {
   const requestPermission = vi.fn(async () => 'denied')

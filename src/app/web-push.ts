@@ -11,7 +11,7 @@ import { onWipe } from '@/util/wipe'
 import { FRAME } from '@/wire/frames'
 import type { Dashboard } from '@/wire/types'
 import { loginStands } from './account'
-import { forgetSubKey, ledger, pushMemoEndpoint, WORKER_WAIT_MS } from './web-push/ledger'
+import { forgetSubKey, ledger, pushMemoEndpoint } from './web-push/ledger'
 
 interface WebPushDeps {
   /** True while the native call runtime owns the transport. */
@@ -21,6 +21,8 @@ interface WebPushDeps {
 
 const ASKED_KEY = 'push.asked.v1'
 const LOGOUT_STEP_MS = 2500
+/** A push service that never answers must not hold up a sign-out. */
+const ATTEMPTS_WAIT_MS = 10_000
 
 let deps: WebPushDeps
 let resubscribed = false
@@ -58,7 +60,7 @@ export async function unsubscribePushForIdentityBoundary(): Promise<void> {
   const told = tellService(pushMemoEndpoint())
   forgetSubKey()
   // An attempt that outlasts this wait finds the generation changed and undoes itself.
-  const earlier = Promise.all([ledger.cleanup, within(WORKER_WAIT_MS, ledger.attempts, null)])
+  const earlier = Promise.all([ledger.cleanup, within(ATTEMPTS_WAIT_MS, ledger.attempts, null)])
   ledger.cleanup = earlier.then(() => settleLogoutControl(unsubscribeBrowser))
   await ledger.cleanup
   await settleLogoutControl(deps.nativePushLogout)

@@ -15,10 +15,15 @@ export async function precache(): Promise<void> {
   else await fetchVendorAhead(RELEASE.vendorPrecache)
 }
 
-/** The release before this one stays: for the pages that still run it, and to roll back to. */
+/**
+ * The release before this one stays: for the pages that still run it, and to roll back to. One that never got as far
+ * as its page is good for neither, and must not push out the last that starts.
+ */
 export async function dropOldCaches(): Promise<void> {
   const others = versionCaches(await caches.keys()).filter((name) => name !== CACHE)
-  await Promise.all(others.slice(1).map((name) => caches.delete(name)))
+  const pages = await Promise.all(others.map((name) => stored(PAGE, name)))
+  const previous = others.find((_, at) => pages[at]) ?? others[0]
+  await Promise.all(others.filter((name) => name !== previous).map((name) => caches.delete(name)))
 }
 
 export function shellAnswer(event: FetchEvent): Promise<Response> | undefined {

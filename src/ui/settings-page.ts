@@ -23,6 +23,7 @@ export interface SettingsDeps {
   shellVerSuffix(): string
   /** The page has come on screen. */
   onSettings(): void
+  onProjects(): void
   onApis(): void
   onFeedback(): void
   openLoginGate(): void
@@ -109,7 +110,13 @@ function general(deps: SettingsDeps): Section {
     icon('message-circle'),
     label('metab.msg'),
   )
-  return { el: group({ title: 'setpg.grp.general' }, h('div', { id: 'langslot', class: 'setpg-block' }), messages) }
+  const projects = opener(
+    { id: 'metab-projects', onclick: () => deps.onProjects() },
+    icon('folder'),
+    label('proj.entry'),
+  )
+  const languages = h('div', { id: 'langslot', class: 'setpg-block' })
+  return { el: group({ title: 'setpg.grp.general' }, languages, messages, projects) }
 }
 
 function connections(deps: SettingsDeps): Section {

@@ -12,9 +12,6 @@ interface Ledger {
   attempts: Promise<unknown>
 }
 
-/** A worker that never becomes ready must not hold up a sign-out. */
-export const WORKER_WAIT_MS = 10_000
-
 /** Which key the subscription was made with, for browsers that do not tell. */
 const PUSH_SUBKEY_MEMO = 'ew_push_subkey'
 

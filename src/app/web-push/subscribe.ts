@@ -4,10 +4,9 @@ import { type MessageKey, t } from '@/i18n'
 import { deviceId, wsSendConfirmed, wsSendUser } from '@/net/ws'
 import { toast } from '@/ui/notify'
 import { canReadServerKey, sameServerKey, urlB64ToUint8 } from '@/util/push-subkey'
-import { within } from '@/util/wait'
 import { FRAME } from '@/wire/frames'
 import { blockIfNotLoggedIn } from '../account'
-import { forgetSubKey, ledger, memoSaysCurrent, rememberSubKey, WORKER_WAIT_MS } from './ledger'
+import { forgetSubKey, ledger, memoSaysCurrent, rememberSubKey } from './ledger'
 
 export async function askNotify(vapid: string): Promise<void> {
   const asksFirst = Notification.permission === 'default'
@@ -27,7 +26,11 @@ export async function subscribePush(vapid: string, silent: boolean): Promise<boo
     return false
   }
 
-  const attempt = subscribeAndReport(vapid, samePerson)
+  // A new worker first fetches the whole app, for as long as the line takes. No sign-out has to wait for that.
+  const { pushManager } = await navigator.serviceWorker.ready
+  if (!samePerson()) return false
+
+  const attempt = subscribeAndReport(pushManager, vapid, samePerson)
   ledger.attempts = Promise.allSettled([ledger.attempts, attempt])
   try {
     const reported = await attempt
@@ -40,14 +43,11 @@ export async function subscribePush(vapid: string, silent: boolean): Promise<boo
 }
 
 /** False when the person left meanwhile; throws when the device failed. */
-async function subscribeAndReport(vapid: string, samePerson: () => boolean): Promise<boolean> {
+async function subscribeAndReport(manager: PushManager, vapid: string, samePerson: () => boolean): Promise<boolean> {
   await ledger.cleanup
   if (!samePerson()) return false
-  const registration = await within(WORKER_WAIT_MS, navigator.serviceWorker.ready, null)
-  if (!registration) throw new Error('No service worker')
-  if (!samePerson()) return false
 
-  const subscription = await ensureSubForKey(registration.pushManager, vapid)
+  const subscription = await ensureSubForKey(manager, vapid)
   if (samePerson()) {
     if (blockIfNotLoggedIn()) return false
     if (!(await report(subscription))) throw new Error('Not accepted')

@@ -17,6 +17,7 @@ import { root } from '../state'
 
 export { refreshMyApis } from '@/ui/my-apis'
 export { shellVerSuffix } from '@/ui/shell-update'
+export { openProjects }
 
 export function wire(): void {
   mountHomeKey('cosmos-projects', 'folder', 'proj.entry', openProjects)

@@ -38,6 +38,7 @@ export function wireSettings(): void {
     confirmDeleteAccount,
     openDocument: openPrivacyDoc,
     onLogoutClick,
+    onProjects: () => me.use((block) => block.openProjects()),
     onApis: () => me.use((block) => block.onApis()),
     onFeedback: () => me.use((block) => block.onFeedback()),
     shellVerSuffix: () => me.now?.shellVerSuffix() ?? '',
