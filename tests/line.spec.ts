@@ -272,6 +272,11 @@ test('after a day a waiting line turns red; a tap sends it once and leaves the d
   await phone.open('assistant')
   await redMarks(phone).waitFor()
   expect(await waiting(phone).count()).toBe(0)
+  // It is news only once.
+  await phone.reload()
+  await phone.open('assistant')
+  await redMarks(phone).waitFor()
+  expect(await phone.page.textContent('#announcer')).toBe('')
 
   admit()
   await phone.connected()

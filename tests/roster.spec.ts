@@ -280,6 +280,7 @@ test('a computer is called removed only when the cloud said so', async ({ phone,
   await remove('Office')
   await expect.poll(toast).toBe('Removed “Office”')
   expect([await listed(), cloud.me.computers.length]).toEqual([['Studio', 'Stray'], 2])
+  expect(await page.locator('#mycomp :focus').count()).toBe(1)
 })
 
 test('bad rows hold up nothing behind them', async ({ phone, cloud }) => {
@@ -325,6 +326,14 @@ test('a chat that comes back at start says at once what its agent is doing', asy
   cloud.changeAgent('atlas', { busy: true, activity: 'Reading' })
   await phone.reload()
   await expect.poll(phone.status).toBe('Reading')
+})
+
+test('a first dashboard without a roster does not use up the return to the last chat', async ({ device, cloud }) => {
+  const release = cloud.faults.hold('dashboard')
+  const phone = await device({ storage: { ew_thread: ATLAS } })
+  cloud.faults.send({ type: 'dashboard', ts: Date.now() })
+  release()
+  await expect.poll(() => screen(phone)).toBe('chat')
 })
 
 test('a late roster does not carry a begun line into the last chat', async ({ phone, cloud }) => {

@@ -72,7 +72,10 @@ export function endAnsweredTurns({ reconcile, brain, entries }: Down<'history'>)
       const line = open.replyTo ? own.findIndex(({ cmid }) => cmid === open.replyTo) : -1
       if (line < 0) continue
       if (isStopped(thread, turn)) onReplyEnd({ type: FRAME.REPLY_END, brain: thread, turn })
-      else open.answered ||= own.slice(line).some(isAssistantReply)
+      else if (!open.answered && own.slice(line).some(isAssistantReply)) {
+        open.answered = true
+        noteSignOfLife(thread)
+      }
     }
     endWhenSilent(thread)
   }
@@ -83,11 +86,9 @@ export function endAnsweredTurns({ reconcile, brain, entries }: Down<'history'>)
 function endWhenSilent(thread: ThreadId): void {
   const { replyingByBrain, replyMeta } = deps.replyBooks
   if (!Object.values(replyingByBrain[thread] ?? {}).some(({ answered }) => answered)) return
-  const heardAt = replyMeta[thread]?.lastAt
-  armPending(`silence:${thread}`, SILENCE_MS, () => {
-    if (replyMeta[thread]?.lastAt !== heardAt || deps.agentIsBusy(thread)) endWhenSilent(thread)
-    else endSuspectedTurns(thread)
-  })
+  const msLeft = deps.agentIsBusy(thread) ? SILENCE_MS : (replyMeta[thread]?.lastAt ?? 0) + SILENCE_MS - Date.now()
+  if (msLeft > 0) armPending(`silence:${thread}`, msLeft, () => endWhenSilent(thread))
+  else endSuspectedTurns(thread)
 }
 
 function endSuspectedTurns(brain: ThreadId): void {
@@ -175,7 +176,7 @@ function onReceipt(receipt: Receipt): void {
   const { count, text } = deps.MF.frame(receipt, queuedByBrain[thread] ?? 0)
   queuedByBrain[thread] = count
   if (queued) replyMeta[thread] ??= newMeta()
-  if (replyMeta[thread]) replyMeta[thread].lastAt = Date.now()
+  noteSignOfLife(thread)
   if (text && isOpen(thread)) {
     setStatus(text)
     if (queued) toast(text, TOAST_MS)
@@ -199,10 +200,14 @@ function onDoing({ brain, text, agent, act }: Down<'doing'>): void {
 function onTaskLog(frame: Down<'task_log'>): void {
   const { agentId, kind, text, turn } = frame
   deps.noteTaskLog(frame)
-  const reply = deps.replyBooks.replyMeta[agentId === 'assistant' ? agentId : agentThread(agentId)]
-  if (reply) reply.lastAt = Date.now()
+  noteSignOfLife(agentId === 'assistant' ? agentId : agentThread(agentId))
   if (agentId !== 'assistant' || kind !== 'thinking' || !isMasterId(activeBrain)) return
-  if (!reply?.spoke) onThinking(text, turn)
+  if (!deps.replyBooks.replyMeta[activeBrain]?.spoke) onThinking(text, turn)
+}
+
+function noteSignOfLife(thread: ThreadId): void {
+  const reply = deps.replyBooks.replyMeta[thread]
+  if (reply) reply.lastAt = Date.now()
 }
 
 function newMeta(): ReplyMeta {
