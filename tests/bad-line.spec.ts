@@ -49,6 +49,8 @@ test.for([
     cloud.faults.drop()
   }
   await roomsArrived(page)
+  // A route switches the cache off, so what was fetched is asked for once more by the import.
+  await page.evaluate('Promise.allSettled(Object.values(__rooms).map((room) => room.loading)).then(() => {})')
   await phone.setOffline(true)
 
   async function opens(key: string, what: string, button: 'left' | 'right' = 'left') {
