@@ -27,8 +27,10 @@ export function remoteBody(lane: HelperLane): HTMLElement {
 }
 
 export function laneRows({ hid, lanes = [] }: HelperTask, phase: HelperPhase): HTMLElement {
-  const rows = lanes.filter(({ p }) => p === phase.i).flatMap((lane) => laneRow(`${hid}:${lane.i}`, lane))
-  return h('div', { class: 'hs-lanes' }, ...rows)
+  const own = lanes.filter(({ p }) => p === phase.i)
+  const el = h('div', { class: 'hs-lanes' }, ...own.flatMap((lane) => laneRow(`${hid}:${lane.i}`, lane)))
+  el.style.setProperty('--lanes', String(own.length))
+  return el
 }
 
 function laneRow(key: string, lane: HelperLane): Child[] {
