@@ -119,17 +119,33 @@ function paintFrame() {
   }
 }
 
-/** The blocks that are finished stay as they are: only the one that grows is laid out again. */
 function paint(segment: Segment): void {
   const paragraph = paragraphs.get(segment)?.el ?? el.appendChild(h('div', { class: 'als-p md' }))
   paragraphs.set(segment, { el: paragraph, text: segment.text })
   const fresh = h('div')
   renderMarkdown(segment.text, fresh)
-  const [had, wanted] = [[...paragraph.children], [...fresh.children]]
+  graft(paragraph, fresh)
+}
+
+/** Makes `shown` look like `fresh` by changing only its end, so that what stands is not styled and shaped again. */
+function graft(shown: Element, fresh: Element): void {
+  const [had, wanted] = [[...shown.childNodes], [...fresh.childNodes]]
   let same = 0
-  while (had[same]?.isEqualNode(wanted[same] ?? null)) same++
-  for (const block of had.slice(same)) block.remove()
-  paragraph.append(...wanted.slice(same))
+  while (had[same] && (had[same]?.isEqualNode(wanted[same] ?? null) || growInto(had[same], wanted[same]))) same++
+  for (const node of had.slice(same)) node.remove()
+  shown.append(...wanted.slice(same))
+}
+
+/** Only prose can: code carries a copy key that knows its text. */
+function growInto(old: Node | undefined, fresh: Node | undefined): boolean {
+  if (old instanceof Text && fresh instanceof Text && fresh.data.startsWith(old.data)) {
+    old.appendData(fresh.data.slice(old.length))
+    return true
+  }
+  const isProse = old instanceof Element && fresh instanceof Element && old.matches('.md-p, .md-list, li')
+  if (!isProse || !old.cloneNode().isEqualNode(fresh.cloneNode())) return false
+  graft(old, fresh)
+  return true
 }
 
 function aliveNow() {

@@ -11,6 +11,8 @@ import {
   syncAgentLiveSay,
 } from './agent-live-say'
 import { initAgentWorkLine, noteAgentDone, noteAgentLog, noteAgentTool, syncAgentWorkLine } from './agent-work-line'
+import { h } from './dom'
+import { renderMarkdown } from './mdrender'
 
 const atlas = { agentId: 'atlas', at: NOW }
 let status: AgentStatus
@@ -68,7 +70,18 @@ test('the next person’s agent is not described by the last one’s steps', asy
   expect(textsOf('.awl-tx, .als')).toEqual(['Thinking…'])
 })
 
-test('narration grows as Markdown, and leaves its finished blocks alone', async () => {
+test('letter by letter, narration looks as its text would when drawn at once', async () => {
+  const text =
+    'A **bold** `x` start\nand *more*\n\n- one\n- two\n\n1. a\n\n| a | b |\n|---|---|\n| 1 | 2 |\n\n```ts\nrun()\n```\nEnd'
+  for (let length = 1; length <= text.length; length++) {
+    await write(text.charAt(length - 1))
+    const atOnce = h('div')
+    renderMarkdown(text.slice(0, length), atOnce)
+    expect(document.querySelector('.als-p')?.innerHTML).toBe(atOnce.innerHTML)
+  }
+})
+
+test('narration leaves its finished blocks alone, and a seal begins a new paragraph', async () => {
   await write('# Plan\n\n**Fir')
   const heading = document.querySelector('.als .md-h')
   await write('st** <b>', '|', 'Second')

@@ -63,7 +63,7 @@ export function diffText(answer: unknown, name = ''): string {
     .filter(hasPatch)
     .flatMap((item) => {
       const path = textOf(item.path) || name
-      const hunks = hunksOf(item).flatMap((hunk) => [headerOf(hunk, '-'), ...linesOf(hunk)])
+      const hunks = hunksOf(item).flatMap((hunk) => [headerOf(hunk, '-'), ...asList(hunk.lines).map(textOf)])
       return `--- a/${path}\n+++ b/${path}\n${hunks.join('\n')}\n`
     })
     .join('')
@@ -102,7 +102,8 @@ function* diffRowsOf(hunks: Fields[]): Generator<DiffRow> {
     yield { k: 'hunk', o: 0, n: 0, t: headerOf(hunk, '−') }
     let o = whole(hunk.os)
     let n = whole(hunk.ns)
-    for (const line of linesOf(hunk)) {
+    for (const given of asList(hunk.lines)) {
+      const line = textOf(given)
       const t = line.slice(1)
       if (line[0] === '+') yield { k: 'add', o: 0, n: n++, t }
       else if (line[0] === '-') yield { k: 'del', o: o++, n: 0, t }
@@ -127,10 +128,6 @@ function itemsOf(answer: unknown): Fields[] {
 
 function hunksOf(item: Fields): Fields[] {
   return asList(item.hunks).map(asRecord)
-}
-
-function linesOf(hunk: Fields): string[] {
-  return asList(hunk.lines).map(textOf)
 }
 
 function whole(value: unknown): number {
