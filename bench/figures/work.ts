@@ -49,7 +49,8 @@ export const changes = figure({
   async sample(stage) {
     const { cloud, page } = stage
     if (stage.side === 'floor') return { ms: [] }
-    const lines = Array.from({ length: 3000 }, (_, n) => `${' -+'[n % 3]}  a[${n}] = b`)
+    // As long as 60,000 lines can be within the bytes that one answer may have.
+    const lines = Array.from({ length: 3000 }, (_, n) => `${' -+'[n % 3]}a${n} = b`)
     const steps = Array.from({ length: 20 }, (_, n) => ({ t: 'Edit', a: 'big.ts', u: `edit-${n}` }))
     const hunks = [{ os: 1, ol: 2000, ns: 1, nl: 2000, lines }]
     for (const { u: id } of steps) cloud.me.work.edits.set(id, { id, st: 'ok', path: 'big.ts', hunks })

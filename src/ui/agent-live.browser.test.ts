@@ -33,9 +33,9 @@ function happen(words: string): void {
   syncAgentWorkLine()
 }
 
-/** "|" seals. */
+/** "¶" seals. */
 async function write(...pieces: string[]): Promise<void> {
-  for (const text of pieces) noteLiveDelta(frame('narration_delta', { ...atlas, text, done: text === '|' }))
+  for (const text of pieces) noteLiveDelta(frame('narration_delta', { ...atlas, text, done: text === '¶' }))
   await pass(20)
 }
 
@@ -84,7 +84,7 @@ test('letter by letter, narration looks as its text would when drawn at once', a
 test('narration leaves its finished blocks alone, and a seal begins a new paragraph', async () => {
   await write('# Plan\n\n**Fir')
   const heading = document.querySelector('.als .md-h')
-  await write('st** <b>', '|', 'Second')
+  await write('st** <b>', '¶', 'Second')
   expect([textsOf('.als-p'), heading?.isConnected]).toEqual([['PlanFirst <b>', 'Second'], true])
 })
 
@@ -100,7 +100,7 @@ test.each<[string, () => unknown, string[]]>([
   ['the cloud puts in a warning', () => reply({ text: 'Else', turn: 0, tone: 'warn' }), ['One thing', 'Two']],
   ['nothing lands', () => pass(5020), ['Two']],
 ])('what stays of the narration when %s', async (_, event, left) => {
-  await write('One thing', '|', 'Two', '|')
+  await write('One thing', '¶', 'Two', '¶')
   await event()
   expect(textsOf('.als-p')).toEqual(left)
 })

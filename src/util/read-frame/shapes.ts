@@ -89,8 +89,7 @@ const DIFF_ITEM: Fields<DiffItem> = {
   st: text,
   why: text,
   path: text,
-  // A line that fell out would give all below it the wrong numbers.
-  hunks: [{ os: number, ol: number, ns: number, nl: number, lines: [(line) => id(line) ?? ''] }],
+  hunks: [{ os: number, ol: number, ns: number, nl: number, lines: diffLines }],
   cut: flag,
 }
 
@@ -264,4 +263,10 @@ export const FRAME_SHAPES: { [Name in keyof ReadRecords]: Fields<ReadRecords[Nam
   agents_discovered: {
     agents: [{ id: text, name: text, emoji: text, version: text, support: text, added: flag, self: text, hint: text }],
   },
+}
+
+/** There may be 60,000 of them. One that fell out would give all below it the wrong numbers. */
+function diffLines(lines: unknown): string[] | undefined {
+  if (!Array.isArray(lines)) return undefined
+  return lines.every((line) => typeof line === 'string') ? lines : lines.map((line) => id(line) ?? '')
 }
