@@ -1,15 +1,22 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { runWipeStep } from '@/util/wipe'
 import type { HandledName } from '@/wire/types'
-import { onMsg } from './dispatch'
-import { addHandlers } from './in-turn'
-import { lateBlock } from './late'
+import { addHandlers, FRAME_HANDLERS, inTurn } from './in-turn'
+import { awaitsBlock, lateBlock } from './late'
 
 const heard: string[] = []
 const hear = ({ type }: { type: string }) => void heard.push(type)
-const receive = (...types: string[]) => types.map((type) => onMsg({ data: JSON.stringify({ type }) }))
 
-addHandlers({ catchup: hear, pong: hear })
+addHandlers({ catchup: hear })
+
+/** Not through the dispatcher, which would list the real blocks beside these. */
+function receive(...types: HandledName[]): void {
+  for (const type of types)
+    inTurn(
+      () => type in FRAME_HANDLERS && hear({ type }),
+      () => awaitsBlock(type),
+    )
+}
 
 /** A block for one frame, whose code comes as `fetches` say, one for each try. */
 function blockFor(name: HandledName, ...fetches: (() => Promise<void>)[]): void {
@@ -27,12 +34,12 @@ beforeEach(() => {
 })
 afterEach(() => void vi.useRealTimers())
 
-test('frames keep their order across loads that fail; only the heartbeat passes', async () => {
+test('frames keep their order across loads that fail', async () => {
   blockFor('notify', lost, lost)
-  receive('catchup', 'notify', 'catchup', 'pong', 'notify')
-  expect(heard).toEqual(['catchup', 'pong'])
+  receive('catchup', 'notify', 'catchup', 'notify')
+  expect(heard).toEqual(['catchup'])
   await vi.advanceTimersByTimeAsync(2000)
-  expect(heard).toEqual(['catchup', 'pong', 'wired', 'notify', 'catchup', 'notify'])
+  expect(heard).toEqual(['catchup', 'wired', 'notify', 'catchup', 'notify'])
 })
 
 test('code that stays away does not silence the rest, and its frames are still there when it comes', async () => {
