@@ -166,6 +166,13 @@ test('"Switch" deletes nothing without a line, and with one it keeps what waits 
   cloud.faults.release(built('v2'))
   await offered(phone)
   expect(await page.locator('#otabar').innerText()).toContain('A new version is ready · tap to switch')
+  // A tap that is meant for a long draft or for the composer's menu never lands on the bar.
+  await phone.composer.fill('A long draft\n'.repeat(8))
+  await phone.composer.click({ position: { x: 8, y: 8 }, trial: true })
+  await phone.composer.fill('')
+  await page.click('#compose-plus')
+  await page.getByRole('menuitem').last().click({ trial: true })
+  await page.keyboard.press('Escape')
 
   const admit = cloud.faults.refuse()
   await phone.setOffline(true)

@@ -28,7 +28,7 @@ export function createBanner(onTap: () => void): Banner {
       if (state === shown) return true
       for (const message of messages) message.hidden = message !== wanted
       button.toggleAttribute('disabled', state === 'applying')
-      if (!style.isConnected) document.head.append(style)
+      if (!style.isConnected) place(bar)
       bar.hidden = false
       shown = state
       return true
@@ -37,5 +37,12 @@ export function createBanner(onTap: () => void): Banner {
       bar?.toggleAttribute('hidden', true)
       shown = ''
     },
+  }
+
+  /** The footer grows with a long draft and with attachments. */
+  function place(el: HTMLElement): void {
+    document.head.append(style)
+    const footer = document.querySelector('footer')
+    if (footer) new ResizeObserver(() => el.style.setProperty('--footer-h', `${footer.offsetHeight}px`)).observe(footer)
   }
 }
