@@ -1,5 +1,6 @@
 /** Sending files, and the composer's menus. */
 
+import type { Locator } from 'playwright-core'
 import { UPLOAD_MAX_BYTES } from '@/util/upload-rules'
 import { ASSISTANT_SKILLS } from '../cloud/demo/skills'
 import { tracesOf } from './support/account'
@@ -7,6 +8,7 @@ import { endSession, file, pick, picture, watchAddresses } from './support/files
 import { type Cloud, type Device, expect, test } from './support/journey'
 
 const tray = ({ page }: Device) => page.locator('.attachcell').evaluateAll((all) => all.map((el) => el.ariaLabel))
+const widthOf = (picture: Locator) => picture.evaluate((img) => Reflect.get(img, 'naturalWidth'))
 const errorLine = ({ page }: Device) => page.locator('#status-error').textContent()
 const requests = (cloud: Cloud, path: RegExp) => cloud.journal.of('request').filter((one) => path.test(one.path))
 
@@ -23,7 +25,8 @@ test('photos go out with a line, to the thread in which they were picked', async
   await page.click('#compose-plus')
   const [chooser] = await Promise.all([page.waitForEvent('filechooser'), page.click('[data-action="file"]')])
   expect(chooser.isMultiple()).toBe(true)
-  await pick(phone, picture('a.png'), picture('unwanted.png'), picture('b.png'), file('notes.txt', 'text/plain'))
+  const large = file('b.png', 'image/png', Buffer.concat([picture('', 1800, 600).bytes], 1_100_000))
+  await pick(phone, picture('a.png'), picture('unwanted.png'), large, file('notes.txt', 'text/plain'))
   await page.locator('.attachcell .rm').nth(1).press('Enter')
   expect(await page.textContent('.attachcount')).toBe('3/6')
 
@@ -42,15 +45,18 @@ test('photos go out with a line, to the thread in which they were picked', async
   await expect.poll(() => phone.stored('tamsel_hist')).toMatch(/"seq":4/)
   await expect.poll(() => phone.bubbles()).toEqual(['', '', '📄 notes.txtWhich one?', expect.stringContaining('I got')])
   expect(await tray(phone)).toEqual(['later.txt'])
+  // A large one shows as a small copy, and whole in the viewer. Neither comes from the service.
+  await expect.poll(() => widthOf(page.getByAltText('b.png'))).toBe(900)
+  await page.getByAltText('b.png').click()
+  await expect.poll(() => widthOf(page.locator('#viewerImg'))).toBe(1800)
+  await page.click('#viewerClose')
   expect([await held(), requests(cloud, /^\/uploads/)]).toEqual([2, []])
 
   await phone.open('agent:nova')
   expect([await tray(phone), await held()]).toEqual([['for-nova.txt'], 0])
   const desktop = await device({ size: 'desktop' })
   await desktop.open('assistant')
-  await expect
-    .poll(() => desktop.page.getByAltText('b.png').evaluate((img) => Reflect.get(img, 'naturalWidth')))
-    .toBe(600)
+  await expect.poll(() => widthOf(desktop.page.getByAltText('b.png'))).toBe(1800)
 })
 
 test('a send that fails says why, and loses neither files nor caption', async ({ cloud, device }) => {

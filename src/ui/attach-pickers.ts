@@ -28,7 +28,7 @@ export function initAttach(given: AttachDeps): void {
     const files = [...(fileInput.files ?? [])]
     // Or the same file could not be chosen twice.
     fileInput.value = ''
-    for (const file of files) stageFile(file)
+    stageFile(...files)
   })
   ta.addEventListener('paste', (paste) => {
     const picture = imgFromPaste(paste)
@@ -56,17 +56,18 @@ export function openAttachmentPicker(): void {
 }
 
 function stagePicked({ attachments, tooLarge }: Record<string, unknown>): void {
+  const files: File[] = []
   let leftOut = Number(tooLarge) > 0
   for (const item of asList(attachments).slice(0, MAX_N).filter(isRecord)) {
     try {
       const file = fileOf(item)
-      if (file && !tooBigForUpload(file)) stageFile(file)
+      if (file && !tooBigForUpload(file)) files.push(file)
       else leftOut = true
     } catch {
       setError(t('attach.upload_fail'))
     }
   }
-  // Last, or the notice about the next file would replace it.
+  stageFile(...files)
   if (leftOut) toast(tooBig())
 }
 

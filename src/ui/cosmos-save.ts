@@ -5,6 +5,7 @@ import { fetchMediaBytes } from '@/net/media-src'
 import { SHARE_MAX_BYTES, saveImageBlobToAlbum, shareBlob } from '@/net/native-media'
 import { watchIdentity } from '@/util/identity'
 import { messageOf } from '@/util/read'
+import { fullSrcOf } from './incoming-file'
 import { toast } from './notify'
 
 export { mediaSaveAvailable as canSaveToAlbum, mediaShareAvailable as canShareMedia } from '@/net/native-media'
@@ -18,9 +19,9 @@ export interface ShareItem {
   mime?: string
 }
 
-export async function saveToAlbum({ currentSrc, src }: HTMLImageElement): Promise<void> {
+export async function saveToAlbum(img: HTMLImageElement): Promise<void> {
   try {
-    await saveImageBlobToAlbum(currentSrc || src)
+    await saveImageBlobToAlbum(fullSrcOf(img))
     toast(t('cosmos.save.ok'))
   } catch (error) {
     toast(t(/permission|denied/i.test(messageOf(error)) ? 'cosmos.save.denied' : 'cosmos.save.fail'))

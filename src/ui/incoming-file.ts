@@ -49,6 +49,11 @@ export function mediaElement({ kind, url, name, mime }: Described): HTMLImageEle
   })
 }
 
+/** All of the picture or film, also where a small copy shows. Inside a shell it is empty until the bytes are here. */
+export function fullSrcOf(media: HTMLImageElement | HTMLVideoElement): string {
+  return media.dataset.full || media.src
+}
+
 /** The sign of its kind, a blank, and the name. */
 export function fileLabel(name: string, mime = ''): Child[] {
   return [`${fileTypeIcon(name, mime)} `, h('bdi', null, plainName(name))]

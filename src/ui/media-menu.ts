@@ -2,6 +2,7 @@
 
 import { canSaveToAlbum, canShareMedia, type ShareItem, saveToAlbum, shareFromMsg } from './cosmos-save'
 import { closestTo } from './dom'
+import { fullSrcOf } from './incoming-file'
 import { type MsgMenuContext, registerMsgMenuItem } from './msg-menu'
 
 const MEDIA = ':is(img, video).media'
@@ -45,7 +46,7 @@ export function initMediaMenu(log: HTMLElement): void {
 
 function shareTargetOf({ bubble, image }: MsgMenuContext): ShareItem | undefined {
   const media = image ?? bubble.querySelector<HTMLImageElement | HTMLVideoElement>(MEDIA)
-  if (media) return { src: media.currentSrc || media.src, url: media.dataset.srcUrl }
+  if (media) return { src: fullSrcOf(media), url: media.dataset.srcUrl }
   const chip = bubble.querySelector<HTMLAnchorElement>(CHIP)
   return chip ? { url: chip.href, name: chip.download, mime: chip.dataset.mime } : undefined
 }

@@ -8,6 +8,7 @@ import { onWipe } from '@/util/wipe'
 import { holdDialog } from './dialog'
 import { h } from './dom'
 import { icon } from './icon'
+import { fullSrcOf } from './incoming-file'
 import { withRoom } from './lazy'
 import { createGallery, type Slide } from './viewer/gallery'
 import { watchGestures } from './viewer/gestures'
@@ -63,8 +64,7 @@ function slidesAround(picture: Parameters<typeof openViewer>[0]): { slides: Slid
   }
   const thumbnails = [...(picture.closest('#log')?.querySelectorAll<HTMLImageElement>('img.media') ?? [picture])]
   const slides = thumbnails.map((thumbnail) => ({
-    // Inside a shell that is the local address of bytes fetched with credentials, and empty until they are here.
-    src: () => thumbnail.currentSrc || thumbnail.src,
+    src: () => fullSrcOf(thumbnail),
     svg: thumbnail.classList.contains('isvg'),
     alt: thumbnail.alt,
     thumbnail,

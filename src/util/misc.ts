@@ -7,7 +7,7 @@ interface Paste<File> {
 }
 
 /** Drops the oldest members until `max` are left. */
-export function trimSet(set: Set<unknown> | Map<unknown, unknown> | Map<unknown, unknown>, max: number): void {
+export function trimSet(set: Set<unknown> | Map<unknown, unknown>, max: number): void {
   for (const oldest of set.keys()) {
     if (set.size <= max) return
     set.delete(oldest)

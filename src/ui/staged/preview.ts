@@ -1,7 +1,14 @@
-/** Addresses under which the page can show a picked file before it is uploaded. */
+/** How the page shows a picked file before it is uploaded. */
 
 import { isSvgSrc } from '@/util/misc'
 import { mediaKindOf } from '@/util/upload-rules'
+
+/** Painting a camera's photo stalls the page for a moment and takes 50 MB, each time. Above this a small copy shows. */
+const SHOWN_WHOLE_MAX_BYTES = 1_000_000
+
+const thumbnails = new WeakMap<File, Promise<Blob | null>>()
+/** One photo at a time is unpacked. */
+let lastThumbnail: Promise<Blob | null> = Promise.resolve(null)
 
 /**
  * To be revoked by whoever asked. Empty for files that are shown by their name, and for SVG: such an address has the
@@ -11,13 +18,45 @@ export function previewUrl(file: File): string {
   return mediaKindOf(file.type) === 'file' || isSvgSrc('', file.type) ? '' : URL.createObjectURL(file)
 }
 
-/** Without an address the bytes go in as data, which has no origin. */
 export function showPreview(el: HTMLImageElement | HTMLVideoElement, file: File, url: string): void {
-  if (url) {
-    el.src = url
-    return
+  const isLargeStill = el instanceof HTMLImageElement && file.size > SHOWN_WHOLE_MAX_BYTES && file.type !== 'image/gif'
+  if (!url) showAsData(el, file)
+  else if (!isLargeStill) el.src = url
+  else {
+    el.dataset.full = url
+    void thumbnailOf(file).then((small) => (small ? showOnce(el, small) : el.setAttribute('src', url)))
   }
+}
+
+/** A picture that has loaded needs its address no longer. */
+function showOnce(el: HTMLElement, bytes: Blob): void {
+  const url = URL.createObjectURL(bytes)
+  for (const end of ['load', 'error']) el.addEventListener(end, () => URL.revokeObjectURL(url))
+  el.setAttribute('src', url)
+}
+
+/** Data has no origin. */
+function showAsData(el: HTMLElement, bytes: Blob): void {
   const reader = new FileReader()
   reader.onload = () => el.setAttribute('src', String(reader.result))
-  reader.readAsDataURL(file)
+  reader.readAsDataURL(bytes)
+}
+
+function thumbnailOf(file: File): Promise<Blob | null> {
+  const known = thumbnails.get(file)
+  if (known) return known
+  const made = lastThumbnail.then(() => shrink(file)).catch(() => null)
+  thumbnails.set(file, made)
+  lastThumbnail = made.then(() => null)
+  return made
+}
+
+/** A worker for each: its end frees the unpacked photo at once. */
+function shrink(file: File): Promise<Blob | null> {
+  const worker = new Worker(new URL('./thumbnail-worker.ts', import.meta.url), { type: 'module' })
+  return new Promise<Blob | null>((resolve) => {
+    worker.onmessage = ({ data }) => resolve(data)
+    worker.onerror = () => resolve(null)
+    worker.postMessage(file)
+  }).finally(() => worker.terminate())
 }

@@ -10,7 +10,7 @@ import type { HistEntry } from '@/util/hist-entry'
 import { mediaKindOf, tooBigForUpload, UPLOAD_MAX_MB } from '@/util/upload-rules'
 import { FRAME } from '@/wire/frames'
 import type { ThreadId, Up } from '@/wire/types'
-import { scrollBottom, stamp } from '../bubble'
+import { pinInNextFrame, stamp } from '../bubble'
 import { leave, onLogChange, reside } from '../log-patch'
 import { hideToast, setError, toast } from '../notify'
 import { type AttachBubbleView, drawAttachBubble, handOver, releaseDeparted } from './bubble'
@@ -52,7 +52,7 @@ export async function flushStaged(caption: string): Promise<boolean> {
   const view = drawAttachBubble(files, caption)
   const time = stamp('me', Date.now())
   reside(time, 'here', thread)
-  scrollBottom()
+  pinInNextFrame(true)
   toast(t('attach.uploading'))
   try {
     const sent = await uploadAndSend(files, caption, thread, view)

@@ -67,12 +67,18 @@ export function hasStaged(): boolean {
   return trayOf().length > 0
 }
 
-export function stageFile(file: File): void {
-  const refusal = refusalOf(file, trayOf())
-  toast(refusal || t('attach.staged'))
-  if (refusal) return
-  setTray(uplinkBrain(), [...trayOf(), { file, url: previewUrl(file) }])
-  deps?.ta.focus()
+/** Of several files, a refusal is told even when the next one found room. */
+export function stageFile(...files: File[]): void {
+  const tray = [...trayOf()]
+  const refusals = files.map((file) => {
+    const refusal = refusalOf(file, tray)
+    if (!refusal) tray.push({ file, url: previewUrl(file) })
+    return refusal
+  })
+  // Before the page changes, or it would be laid out once more.
+  if (refusals.includes('')) deps?.ta.focus()
+  if (files.length > 0) toast(refusals.findLast(Boolean) ?? t('attach.staged'))
+  setTray(uplinkBrain(), tray)
 }
 
 /** Takes these items out of the thread's tray. Their previews are the caller's from now on. */
