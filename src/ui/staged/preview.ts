@@ -44,7 +44,7 @@ function showAsData(el: HTMLElement, bytes: Blob): void {
 
 function thumbnailOf(file: File): Promise<Blob | null> {
   const known = thumbnails.get(file)
-  if (known) return known
+  if (known !== undefined) return known
   const made = lastThumbnail.then(() => shrink(file)).catch(() => null)
   thumbnails.set(file, made)
   lastThumbnail = made.then(() => null)
