@@ -84,7 +84,13 @@ test('a send that fails says why, and loses neither files nor caption', async ({
   }
 
   // The file gets through, but the line is gone when it is to be named.
-  cloud.faults.refuse()
+  await phone.page.evaluate(() => {
+    globalThis.WebSocket = class extends WebSocket {
+      constructor() {
+        super('/nowhere')
+      }
+    }
+  })
   cloud.faults.drop()
   await phone.page.locator('#condot:not(.connected)').waitFor()
   await phone.say('my words')
