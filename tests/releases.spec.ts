@@ -35,6 +35,8 @@ async function installed(opening: Device | Promise<Device>): Promise<Device> {
 function workerChanges({ page }: Device): Promise<void> {
   return page.evaluate(async () => {
     const registration = await navigator.serviceWorker.ready
+    // The first may only join a look of the browser's own, begun before the release or without a line.
+    await registration.update().catch(() => {})
     await registration.update()
     const worker = registration.installing ?? registration.waiting ?? registration.active
     while (worker && worker.state !== 'activated' && worker.state !== 'redundant') {
