@@ -1,11 +1,24 @@
 /** The snapshot of an account: its computers, their agents, and the settings. */
 
 import { FRAME } from '@/wire/frames'
-import type { AgentRow, Dashboard } from '@/wire/types'
+import type { AgentRow, ByoProvider, Dashboard } from '@/wire/types'
 import { announce } from './socket/line'
 import { type Account, ASSISTANT, agentsOf, nameOfAgent, threadOfAgent } from './store'
 
 export const LATEST_CONNECTOR = '210'
+
+export const PROVIDERS: ByoProvider[] = [
+  {
+    id: 'claude',
+    label: 'Claude',
+    keyPrefix: 'sk-ant-',
+    models: [
+      { id: 'claude-opus-4-5', label: 'Opus 4.5' },
+      { id: 'claude-haiku-4-5', label: 'Haiku 4.5' },
+    ],
+  },
+  { id: 'deepseek', label: 'DeepSeek', models: [{ id: 'deepseek-chat', label: 'DeepSeek Chat' }] },
+]
 
 const PREVIEW_MAX = 80
 
@@ -14,23 +27,11 @@ const OFFERS: Partial<Dashboard> = {
   latestConnectorVersion: LATEST_CONNECTOR,
   mcpEndpoints: [],
   quotaAccount: null,
-  byoProviders: [
-    {
-      id: 'claude',
-      label: 'Claude',
-      keyPrefix: 'sk-ant-',
-      models: [
-        { id: 'claude-opus-4-5', label: 'Opus 4.5' },
-        { id: 'claude-haiku-4-5', label: 'Haiku 4.5' },
-      ],
-    },
-    { id: 'deepseek', label: 'DeepSeek', models: [{ id: 'deepseek-chat', label: 'DeepSeek Chat' }] },
-  ],
-  byoKey: { set: false },
+  byoProviders: PROVIDERS,
 }
 
 export function dashboardOf(account: Account): Dashboard {
-  const { computers, activeThread, speechLang, mutedThreads } = account
+  const { computers, activeThread, speechLang, mutedThreads, members } = account
   const thinker = agentsOf(account).find(({ agentId }) => agentId === account.assistantAgentId)
   const reachable = computers.find(({ online }) => online)
   return {
@@ -49,6 +50,8 @@ export function dashboardOf(account: Account): Dashboard {
     ...(account.statusVoiceOff && { statusVoiceOff: true }),
     voiceByBrain: { ...account.voices },
     assistantEffort: account.assistantEffort,
+    byoKey: account.byoKey,
+    ...(members.size > 0 && { contacts: [...members].map(([id, { name = id }]) => ({ id, name, online: true })) }),
     ...OFFERS,
     ...account.dashboardExtras,
   }

@@ -10,10 +10,17 @@ import { type Answer, addressOf, fail, isLoopback, originOf, tokenOf } from './h
 import { historyEndpoints } from './http/history'
 import { listEndpoints } from './http/lists'
 import { MEDIA_PATH, serveMedia, takeUpload } from './http/media'
+import { mirrorEndpoints } from './http/mirror'
 import { releaseEndpoints } from './http/releases'
 import type { Service } from './service'
 
-const ENDPOINTS = table({ ...authEndpoints, ...historyEndpoints, ...listEndpoints, ...releaseEndpoints })
+const ENDPOINTS = table({
+  ...authEndpoints,
+  ...historyEndpoints,
+  ...listEndpoints,
+  ...mirrorEndpoints,
+  ...releaseEndpoints,
+})
 
 /** `otherwise` gets the requests that are none of the service's. */
 export function handleRequest(

@@ -19,6 +19,7 @@ export function threadSettings(account: Account, brain: ThreadId): Down<'brain_s
     brain,
     voice: account.voices[brain] ?? DEFAULT_VOICE,
     ...(account.mutedThreads.has(brain) && { speak: false }),
+    ...(account.backends[brain] && { backend: account.backends[brain] }),
     ...(agent && { level: account.depths[brain] ?? agent.capabilities?.effort?.default, model: agent.selectedModel }),
   }
 }

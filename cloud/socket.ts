@@ -9,6 +9,7 @@ import { dashboardOf } from './dashboard'
 import { SLASH_COMMANDS } from './demo/skills'
 import { sendFullHistory } from './history'
 import { addressOf, isLoopback } from './http/exchange'
+import { welcomeLocalDevice } from './members'
 import type { Fields, Service } from './service'
 import { threadSettings } from './settings'
 import { handleFrame } from './socket/handlers'
@@ -84,6 +85,7 @@ function openLine(service: Service, account: Account, socket: WebSocket, request
 
   line.send({ type: FRAME.READY, uid: account.uid })
   replayMissed(line, query)
+  welcomeLocalDevice(line)
   tellHowThingsStand(line)
   account.clock.every(DASHBOARD_EVERY_MS, () => line.send(dashboardOf(account)), line.ended.signal)
   service.onConnect?.(account)

@@ -6,9 +6,12 @@ import { type Table, table } from '@/util/table'
 import type {
   AgentRow,
   AssistantEffort,
+  ByoKey,
   ComputerRow,
   Dashboard,
   FeedItem,
+  MemberBackend,
+  MemberConfig,
   RemovedEntry,
   ThreadId,
   WireEntry,
@@ -78,6 +81,12 @@ interface Settings {
   /** The depth that was chosen for an agent's thread. */
   depths: Table<string>
   assistantEffort: AssistantEffort
+  byoKey: ByoKey
+  /** Provider → the mask of its saved key. */
+  keyMasks: Table<string>
+  /** Of the local mode: the members by their ids, and the engine of each thread. */
+  members: Map<ThreadId, MemberConfig>
+  backends: Table<MemberBackend>
 }
 
 /** What a restart of the process would lose. */
@@ -140,6 +149,10 @@ export function createAccount(service: Service, known: Partial<Identity> = {}): 
     statusVoiceOff: false,
     depths: table(),
     assistantEffort: { supported: ['low', 'high'], default: 'low', choice: 'auto', revision: 1, actual: 'low' },
+    byoKey: { set: false },
+    keyMasks: table(),
+    members: new Map(),
+    backends: table(),
     instances: new Map(),
     desks: new Map(),
     heldGroups: new Map(),
@@ -209,7 +222,7 @@ export function computerOf(account: Account, agent: AgentRow): ComputerRow | und
 }
 
 export function threadsOf(account: Account): ThreadId[] {
-  return [ASSISTANT, ...agentsOf(account).map(threadOfAgent)]
+  return [ASSISTANT, ...agentsOf(account).map(threadOfAgent), ...account.members.keys()]
 }
 
 export function nameOfAgent(account: Account, agent: AgentRow): string {

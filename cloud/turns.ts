@@ -11,6 +11,7 @@ import { beginWork, endWork } from './computers'
 import { signedOut } from './connectors'
 import { COMPACT_COMMAND, compactConversation } from './context'
 import { announceEntries } from './history'
+import { reportOwnKeyUsage } from './own-key'
 import type { Fields } from './service'
 import { type Instance, type Line, tell } from './socket/line'
 import { type Account, ASSISTANT, addEntry, agentOfThread, type Entry, threadNamed } from './store'
@@ -128,7 +129,7 @@ function answer(account: Account, input: Input): void {
 
 function scriptFor(account: Account, thread: ThreadId, text: string): Script {
   if (account.script) return account.script
-  if (thread === ASSISTANT) return assistantAnswers
+  if (thread === ASSISTANT || account.members.has(thread)) return assistantAnswers
   const agent = agentOfThread(account, thread)
   if (!agent?.online) return nobodyThere
   if (agent.loginTrouble) return signedOut
@@ -160,6 +161,7 @@ function endTurn(turn: RunningTurn, how: 'done' | 'stopped', unanswered: Entry[]
   tellAsker(turn, FRAME.REPLY_END)
   announceEntries(account, thread, [...inputs.flatMap(entriesOfInput), ...replies, ...unanswered])
   endWork(turn, how)
+  if (thread === ASSISTANT) reportOwnKeyUsage(account)
 
   account.clock.after(BETWEEN_TURNS_MS, () => {
     const next = desk.turn ? undefined : desk.queue.shift()

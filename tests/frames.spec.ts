@@ -170,7 +170,8 @@ test("only a connection's first full history starts the resend", async ({ cloud,
 })
 
 test('credentials that are refused for good are named as the reason', async ({ cloud, device }) => {
-  const phone = await device({ storage: { ew_backend: JSON.stringify({ mode: 'byo', token: cloud.token() }) } })
+  const ew_backend = JSON.stringify({ mode: 'local', endpoint: cloud.url, token: cloud.token() })
+  const phone = await device({ storage: { ew_backend } })
   cloud.faults.close(1008, 'auth')
   await expect.poll(() => errorLine(phone)).toBe('Your sign-in has expired — please sign in again')
   await lineState(phone, 'offline')

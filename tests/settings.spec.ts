@@ -22,7 +22,7 @@ test.for([
   expect(await accountCard(page)).toEqual(['me@uvra.test', 'Signed in'])
   await expect
     .poll(() => groupTitles(page))
-    .toEqual(['General', 'Voice', 'Connections', 'Devices', 'Data controls', 'About'])
+    .toEqual(['General', 'Voice', 'Connections', 'Usage source', 'Devices', 'Data controls', 'About'])
   expect(await page.locator('#setpg-ver .setpg-val').textContent()).toBe(APPVER)
   const edges = await page
     .locator('.setpg-card:visible')
@@ -66,7 +66,9 @@ test('the computers row counts along, opens their sheet, and leaves with its gro
   cloud.change((me) => me.computers.pop())
   await expect.poll(() => page.textContent('#mycompCount')).toBe('1')
   cloud.change((me) => me.computers.pop())
-  await expect.poll(() => groupTitles(page)).toEqual(['General', 'Voice', 'Connections', 'Data controls', 'About'])
+  await expect
+    .poll(() => groupTitles(page))
+    .toEqual(['General', 'Voice', 'Connections', 'Usage source', 'Data controls', 'About'])
 })
 
 test.for(['#acctVerifyBtn', '#metab-acct'])(
@@ -141,7 +143,7 @@ test('on the user’s own endpoint nobody is signed in, and no row needs an acco
   const local = await device({ account: null, storage: { ew_backend: '{"mode":"local"}' } })
   const page = await openSettings(local)
   expect(await accountCard(page)).toEqual(['Not signed in', 'Tap to sign in / sign up'])
-  expect(await groupTitles(page)).toEqual(['General', 'Voice', 'Connections', 'Data controls', 'About'])
+  expect(await groupTitles(page)).toEqual(['General', 'Voice', 'Connections', 'Usage source', 'Data controls', 'About'])
   expect(await page.locator('.danger-row:visible, .setpg-out:visible, .setpg-acctx:visible').count()).toBe(0)
   await page.click('#metab-acct')
   await page.locator('#authEmail').waitFor()
@@ -156,6 +158,7 @@ test('the keyboard reaches every row in order, and a document gives the focus ba
     'metab-projects',
     'statusVoiceSw',
     'metab-apis',
+    'setpg-quota',
     'mycompEntry',
     'metab-consent',
     'acctDeleteBtn',

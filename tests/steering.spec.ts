@@ -3,8 +3,8 @@
 import type { UpName } from '@/wire/types'
 import type { Fields } from '../cloud/service'
 import { agentsOf } from '../cloud/store'
-import { tracesOf } from './support/account'
-import { type Cloud, type Device, expect, test } from './support/journey'
+import { openSettings, tracesOf } from './support/account'
+import { type Cloud, type Device, expect, stopClock, test, textOf } from './support/journey'
 
 interface Control {
   name: string
@@ -59,14 +59,6 @@ const CONTROLS: Control[] = [
     refused: 'Locked by its owner',
   },
 ]
-
-const textOf = ({ page }: Device, selector: string) => expect.poll(() => page.textContent(selector))
-
-/** From here on the page's time passes only when the journey says so. */
-async function stopClock({ page }: Device): Promise<void> {
-  await page.locator('html[data-blocks]').waitFor()
-  await page.clock.pauseAt((await page.evaluate(() => Date.now())) + 15_000)
-}
 
 async function openThreadSettings(device: Device, thread: string): Promise<void> {
   await device.open(thread)
@@ -283,6 +275,20 @@ test('an unchanged dashboard of 40 agents touches nothing, whatever is open', as
   await page.click('#mode')
   expect(await touchesOfADashboard()).toEqual([])
   expect(await page.isVisible('#modemenu')).toBe(true)
+  await page.click('#agentset .cdpx')
+
+  await openSettings(phone)
+  await page.click('#setpg-quota')
+  await page.click('#brainbyo')
+  await page.selectOption('#brainprov', 'deepseek')
+  await page.fill('#brainkey', 'half-a-key')
+  expect(await touchesOfADashboard()).toEqual([])
+  cloud.change((me) => Object.assign(me.byoKey, { set: true, provider: 'claude', saved: ['claude'] }))
+  await textOf(phone, '#brainprov').toContain('Claude · in use')
+  expect([await page.inputValue('#brainprov'), await page.inputValue('#brainkey:focus')]).toEqual([
+    'deepseek',
+    'half-a-key',
+  ])
 })
 
 test.for(['en', 'ru', 'ar'])('the row above the composer holds at 320 px in "%s"', async (locale, { device }) => {

@@ -9,6 +9,8 @@ import { setComputerAgent, updateConnector } from '../connectors'
 import { dashboardOf } from '../dashboard'
 import { listModels, setMode, setModel } from '../engines'
 import { sendRecentHistory, startNewConversation } from '../history'
+import { memberHandlers } from '../members'
+import { takeOwnKey } from '../own-key'
 import { changeQueue } from '../queue'
 import type { Fields } from '../service'
 import * as settings from '../settings'
@@ -67,6 +69,8 @@ const HANDLERS = table<Handler>({
   [FRAME.SET_AGENT_NAME]: settings.setAgentName,
   [FRAME.SET_BRAIN]: settings.setBrain,
   [FRAME.SET_ASSISTANT_BRAIN]: settings.setAssistantBrain,
+  [FRAME.BYO_KEY]: takeOwnKey,
+  ...memberHandlers,
 } satisfies Partial<Record<UpName, Handler>>)
 
 /** All that an anonymous device may ask for; whatever else it sends is dropped. */

@@ -1,6 +1,6 @@
 /** What follows from the choice of backend: the switch itself, the page's mode classes, and the pairing sheet's door. */
 
-import { type BackendConfig, backendLabel, getBackend, saveBackend } from '@/net/backend'
+import { type BackendConfig, backendLabel, getBackend, inCloud, saveBackend } from '@/net/backend'
 import { forceReconnect, getReadyState } from '@/net/ws'
 import { withRoom } from '@/ui/lazy'
 import { watchIdentity } from '@/util/identity'
@@ -79,7 +79,7 @@ function isCurrent({ mode, provider, model }: BackendConfig): boolean {
 /** The choice is made within one account; it must not fall back to an anonymous token. */
 function withSessionToken(choice: BackendConfig): BackendConfig {
   const current = getBackend()
-  const bothInCloud = [current, choice].every((config) => config?.mode === 'cloud' || config?.mode === 'byo')
+  const bothInCloud = [current, choice].every(inCloud)
   return bothInCloud && !choice.token ? { ...choice, token: current?.token } : choice
 }
 

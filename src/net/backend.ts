@@ -39,6 +39,11 @@ export function getBackend(): BackendConfig | null {
   return backend
 }
 
+/** With or without an own key: it is the same cloud, the same account and the same token. */
+export function inCloud(config: BackendConfig | null): config is BackendConfig {
+  return config?.mode === 'cloud' || config?.mode === 'byo'
+}
+
 /** The token in use, or "". */
 export function backendToken(): string {
   return backend?.token ?? ''
@@ -76,8 +81,7 @@ export async function ensureBackendToken(): Promise<void> {
 export function adoptNewerStoredToken(usedToken: string): boolean {
   const stored = readStored()?.token
   const uid = tokenIdentity(usedToken)
-  if (backend?.mode !== 'cloud' || !stored || stored === usedToken || !uid || uid !== tokenIdentity(stored))
-    return false
+  if (!inCloud(backend) || !stored || stored === usedToken || !uid || uid !== tokenIdentity(stored)) return false
   backend.token = stored
   backendGeneration++
   return true
@@ -90,11 +94,13 @@ export function dropBackendToken(): void {
   saveBackend(backend)
 }
 
-/** A provider key that was never handed over is its owner's secret, not the device's. */
-function dropStoredKey(): void {
-  if (backend?.key) saveBackend({ ...backend, key: undefined })
+/** The choice of a provider, and a key that was never handed over, are their owner's and not the device's. */
+function dropOwnKey(): void {
+  if (backend?.mode !== 'byo' && !backend?.key) return
+  const { mode, token, endpoint } = backend
+  saveBackend({ mode: mode === 'byo' ? 'cloud' : mode, token, endpoint })
 }
-onWipe('quota, depth, own key and push', dropStoredKey)
+onWipe('quota, depth, own key and push', dropOwnKey)
 
 /** What stands before the path of every request. */
 export function apiBase(): string {

@@ -21,6 +21,7 @@ type DeviceKey =
   | 'ew_accounts_v1'
   | 'ew_backend'
   | 'ew_bootwd_ms'
+  | 'ew_byo_provs'
   | 'ew_call_pickup'
   | 'ew_carried_token'
   | 'ew_crash_bootat'

@@ -159,8 +159,8 @@ describe('refusals', () => {
     expect(ws.isBadAuth()).toBe(true)
   })
 
-  test.each(['byo', 'local'])('in the mode "%s" the first gives up', async (mode) => {
-    saveBackend({ mode, endpoint: 'box', token: tokenOf('ann') })
+  test('in the local mode the first gives up', async () => {
+    saveBackend({ mode: 'local', endpoint: 'box', token: tokenOf('ann') })
     ;(await openLine()).hangUp(1008, 'verify_required')
     expect(states).toEqual(['connected', 'offline true'])
     expect(backendToken()).toBe(tokenOf('ann'))

@@ -52,6 +52,8 @@ export const steer = lateBlock(() => import('./wiring/steer'), {
   frames: [FRAME.MODE, FRAME.MODELS, FRAME.SET_MODEL_RESULT, FRAME.CONNECTOR_UPDATE_STATUS],
 })
 
+export const ownKey = lateBlock(() => import('./wiring/own-key'))
+
 export const me = lateBlock(() => import('./wiring/me'))
 
 export const call = lateBlock(() => import('./wiring/call'), { needs: [uplink, voiceSettings] })

@@ -14,7 +14,7 @@ import { sameThread, uKey } from '@/util/brain-id'
 import { asNumber, asText } from '@/util/read'
 import { noteServerTs } from '@/util/server-clock'
 import type { AgentRow, Dashboard, McpEndpoint, ThreadId } from '@/wire/types'
-import { attach, me, steer, voiceSettings, work } from './blocks'
+import { attach, me, ownKey, steer, voiceSettings, work } from './blocks'
 import { fileAccountFigures, fileAgentRow } from './dashboard/caches'
 import { renderLocalAgent } from './dashboard/pairing'
 import { askAgainForTexts } from './dashboard/texts'
@@ -57,7 +57,7 @@ const CONSUMERS: Record<string, Step[]> = {
 
   busy: [reconcileBusy, syncSendMode],
 
-  'own key, model switch and login strip': [() => steer.now?.followDashboard()],
+  'own key, model switch and login strip': [() => ownKey.now?.followByoDashboard(), () => steer.now?.followDashboard()],
 }
 
 /** Each step is guarded by itself, so that one that stumbles does not freeze those behind it. */

@@ -15,7 +15,7 @@ import { permResultText, takePermChange } from '@/util/perm-pending'
 import { asList, asText } from '@/util/read'
 import { FRAME } from '@/wire/frames'
 import type { Down, FrameHandlers } from '@/wire/types'
-import { steer, uplink, work } from './blocks'
+import { ownKey, steer, uplink, work } from './blocks'
 import { applyServerResetEpoch, runDash, takeMcpEndpoints } from './dashboard'
 import { updateBrainModel } from './header'
 import { permPending, usageByBrain } from './state'
@@ -48,6 +48,7 @@ function onError(frame: Down<'error'>): void {
   const { where = '', msg = '' } = frame
   // A block that shows the error in its own place claims it.
   if (where === FRAME.SET_COMPUTER_AGENT && steer.now?.onLoginCloudError(msg)) return
+  if (ownKey.now?.byoErrorFrame(frame)) return
   setError(t('err.generic', { where, msg }))
 }
 
@@ -84,6 +85,7 @@ function onUsage(frame: Down<'usage'>): void {
   const thread = frame.brain || activeBrain
   usageByBrain[uKey(thread)] = frame
   steer.now?.noteRingUsage(uKey(thread))
+  ownKey.now?.noteByoUsage(frame)
   if (sameThread(thread, activeBrain)) updateBrainModel()
 }
 

@@ -2,7 +2,7 @@
 
 import { t } from '@/i18n'
 import { attempt } from '@/util/attempt'
-import { type Child, h, isEnter } from './dom'
+import { type Child, h, isEnter, VERBATIM } from './dom'
 import { openSheet, type Sheet } from './sheet'
 
 interface Question {
@@ -44,10 +44,7 @@ export function uiPrompt({ value = '', placeholder, maxLength, ...question }: Pr
       'aria-label': question.title,
       dir: 'auto',
       'data-autofocus': true,
-      // Names are the user's own: the system must not improve them.
-      autocapitalize: 'off',
-      autocorrect: 'off',
-      spellcheck: 'false',
+      ...VERBATIM,
       enterkeyhint: 'done',
       onkeydown(event) {
         if (!isEnter(event)) return

@@ -9,6 +9,9 @@ type Attribute = string | number | boolean | null | undefined
 
 export type Props = Listeners & Record<string, Attribute | Listeners[keyof Listeners]>
 
+/** For a field of names, paths or keys, which the system must not improve. */
+export const VERBATIM: Props = { autocapitalize: 'off', autocomplete: 'off', autocorrect: 'off', spellcheck: 'false' }
+
 /** `h('button', { class: 'cfmbtn', onclick: close }, t('common.cancel'))` */
 export function h<Tag extends keyof HTMLElementTagNameMap>(
   tag: Tag,

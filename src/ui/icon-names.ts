@@ -17,6 +17,7 @@ export const ICON_NAMES = [
   'fold-vertical',
   'folder',
   'info',
+  'key-round',
   'laptop',
   'lock',
   'users-round',

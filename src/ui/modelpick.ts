@@ -17,6 +17,7 @@ import {
   selectedModel,
   takeModelResult,
 } from './modelpick/state'
+import { floatAboveComposer } from './option-menu'
 import { addSettingRow } from './setting-rows'
 
 export {
@@ -56,13 +57,7 @@ export function mountModelSwitch(): void {
   const chip = createOpener('modelchip', 'modelmenu', h('div', { class: 'mdlbar' }))
   chip.key.className = 'mdlchip'
   chip.key.prepend(h('span', { class: 'mdlsign' }, '🧠 '))
-  // Inside a shell there is no composer on the page, and the row has to do.
-  document.querySelector('footer > :is(#mobile-compact-controls, .compose)')?.before(chip.home, chip.menu.el)
-  // A press elsewhere puts the floating menu away.
-  document.addEventListener('pointerdown', (press) => {
-    const inside = press.composedPath().some((el) => el === chip.home || el === chip.menu.el)
-    if (!inside) chip.menu.show(false)
-  })
+  floatAboveComposer(chip.home, chip.menu, () => chip.menu.show(false))
 
   const label = h('span', { class: 'lbl' })
   const row = createOpener('setmodelbtn', 'setmodelmenu', h('div', { id: 'mdlgrp', class: 'grp' }, label))

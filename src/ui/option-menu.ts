@@ -45,6 +45,14 @@ export function createOptionMenu(id: string, key: HTMLElement, onEscape: () => v
   }
 }
 
+/** Puts a chip's bar and its menu into the footer, which a shell does not have. A press elsewhere is to `close` it. */
+export function floatAboveComposer(bar: HTMLElement, menu: OptionMenu, close: () => void): void {
+  document.querySelector('footer > :is(#mobile-compact-controls, .compose)')?.before(bar, menu.el)
+  document.addEventListener('pointerdown', (press) => {
+    if (menu.isOpen() && !press.composedPath().some((el) => el === bar || el === menu.el)) close()
+  })
+}
+
 export function optionRow(option: Option, onPick: (value: string) => void, ...marks: Child[]): HTMLElement {
   const { value, label, hint, selected, pending } = option
   return h(

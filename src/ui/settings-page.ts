@@ -24,6 +24,8 @@ export interface SettingsDeps {
   /** The page has come on screen. */
   onSettings(): void
   onProjects(): void
+  usesOwnKey(): boolean
+  openUsageSource(): void
   onApis(): void
   onFeedback(): void
   openLoginGate(): void
@@ -52,7 +54,7 @@ export function buildSettingsPage(pane: HTMLElement, deps: SettingsDeps): Settin
   const card = accountCard(deps)
   // On a wide screen these stand side by side, and a group stays on its side however the others grow.
   const columns = [
-    [verify, general, voiceGroup, connections, devices],
+    [verify, general, voiceGroup, connections, usageSource, devices],
     [dataControls, about, leave],
   ].map((column) => column.map((build) => build(deps)))
 
@@ -122,6 +124,15 @@ function general(deps: SettingsDeps): Section {
 function connections(deps: SettingsDeps): Section {
   const row = opener({ id: 'metab-apis', onclick: () => deps.onApis() }, icon('plug'), label('apis.entry'))
   return { el: group({ title: 'setpg.grp.connect' }, row) }
+}
+
+function usageSource(deps: SettingsDeps): Section {
+  const chosen = label('brain.free')
+  const row = opener({ id: 'setpg-quota', onclick: () => deps.openUsageSource() }, icon('key-round', 'flip'), chosen)
+  return {
+    el: group({ title: 'setpg.grp.quota' }, row),
+    draw: () => relabel(chosen, deps.usesOwnKey() ? 'brain.byo' : 'brain.free'),
+  }
 }
 
 function devices(deps: SettingsDeps): Section {

@@ -98,6 +98,14 @@ function echoGuardedFailures(): void {
   window.__clientErrs = accepted
 }
 
+export const textOf = ({ page }: Device, selector: string) => expect.poll(() => page.textContent(selector))
+
+/** From here on the page's time passes only when the journey says so. */
+export async function stopClock({ page }: Device): Promise<void> {
+  await page.locator('html[data-blocks]').waitFor()
+  await page.clock.pauseAt((await page.evaluate(() => Date.now())) + 15_000)
+}
+
 /** For the standalone pages: drawn without a graphics card, their stars cost more than all the rest of a journey. */
 export function withoutStars(cloud: Cloud): void {
   cloud.faults.http('/vendor/three.js', { status: 404 })

@@ -7,6 +7,7 @@ import {
   dropBackendToken,
   ensureBackendToken,
   getBackend,
+  inCloud,
   wsUrl,
 } from '../backend'
 import { resumeQuery, resumeTake } from '../resume'
@@ -162,7 +163,7 @@ function onClose({ code, reason }: CloseEvent, usedToken: string): void {
 function onRefusal(reason: string, usedToken: string): void {
   refusals++
   const unverified = reason === 'verify_required' && usedToken !== '' && usedToken === backendToken()
-  if (getBackend()?.mode !== 'cloud' || (refusals >= REFUSALS_MAX && !unverified)) {
+  if (!inCloud(getBackend()) || (refusals >= REFUSALS_MAX && !unverified)) {
     badAuth = true
     report('offline', { reselect: true })
   } else if (!unverified && adoptNewerStoredToken(usedToken)) {

@@ -13,12 +13,13 @@ import {
 import { renderMasterBrain } from '@/app/lang'
 import { onLangChange } from '@/app/on-lang'
 import { openPrivacyDoc } from '@/app/platform'
+import { getBackend } from '@/net/backend'
 import { wsSend } from '@/net/ws'
 import { pullDashOnShow } from '@/ui/dash-pull'
 import { byId } from '@/ui/dom'
 import { initMeTab, syncMeTab } from '@/ui/metab'
 import { openMyComputers } from '@/ui/my-computers'
-import { me, work } from '../blocks'
+import { me, ownKey, work } from '../blocks'
 import { showConsent } from '../consent'
 import { getComputers } from '../roster'
 import { root } from '../state'
@@ -39,6 +40,8 @@ export function wireSettings(): void {
     openDocument: openPrivacyDoc,
     onLogoutClick,
     onProjects: () => me.use((block) => block.openProjects()),
+    usesOwnKey: () => getBackend()?.mode === 'byo',
+    openUsageSource: () => ownKey.use((block) => block.openUsageSource()),
     onApis: () => me.use((block) => block.onApis()),
     onFeedback: () => me.use((block) => block.onFeedback()),
     shellVerSuffix: () => me.now?.shellVerSuffix() ?? '',

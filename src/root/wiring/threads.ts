@@ -15,7 +15,7 @@ import { syncSendMode } from '@/ui/reply-stop'
 import { endThinking } from '@/ui/thinkline'
 import { agentIdOf } from '@/util/brain-id'
 import type { ThreadId } from '@/wire/types'
-import { attach, playback, steer, voiceSettings, work } from '../blocks'
+import { attach, ownKey, playback, steer, voiceSettings, work } from '../blocks'
 import { afterHistoryFrame } from '../connection'
 import { updateBrainName } from '../header'
 import { agentStatusMap, replyBooks } from '../state'
@@ -46,6 +46,7 @@ export function wireThreads(): void {
       () => voiceSettings.now?.renderSpeakToggle(),
       () => attach.now?.followThread(),
       () => steer.now?.followThread(),
+      () => ownKey.now?.renderByo(),
       () => work.now?.followThread(),
     ],
     onThreadAsked: [updateBrainName, updateRelayUi, renderMyComputersEntry],

@@ -1,41 +1,31 @@
 /** The model menu: how the list stands, the default, the models, and a field for one that is not listed. */
 
 import { t } from '@/i18n'
-import { type Child, eraseField, h, isEnter, setAttr, setText } from '../dom'
+import { type Child, h, setAttr } from '../dom'
 import { createOptionMenu, type OptionMenu, optionRow } from '../option-menu'
 import { createRefill } from '../refill'
+import { createCustomRow } from './custom'
 import { defaultLabel, type Model, picker, pickModel, refreshModels, selectedModel } from './state'
 
 export interface ModelMenu extends OptionMenu {
   draw(): void
 }
 
-/** The field is built once and never replaced, so nothing that arrives can disturb the typing. */
 export function createModelMenu(id: string, key: HTMLElement, close: () => void): ModelMenu {
   const menu = createOptionMenu(id, key, close)
   const state = h('div', { role: 'status' })
-  const field = h('input', {
-    class: 'field mdlcustomin',
-    autocapitalize: 'off',
-    autocomplete: 'off',
-    autocorrect: 'off',
-    spellcheck: 'false',
-    enterkeyhint: 'go',
-    dir: 'auto',
-    onkeydown: (event) => isEnter(event) && pickTyped(),
-  })
-  const go = h('button', { type: 'button', class: 'mdlcustomgo', onclick: pickTyped })
+  const custom = createCustomRow('model.custom_ph', (typed) => void pickModel(typed))
   const refillState = createRefill(state)
   const refillList = createRefill(menu.list)
   menu.el.prepend(state)
-  menu.el.append(h('div', { class: 'mdlcustom' }, field, go))
+  menu.el.append(custom.el)
 
   return {
     ...menu,
     show(open) {
       menu.show(open)
       if (open) return
-      if (field.value) eraseField(field)
+      custom.erase()
       refillList(null, () => [])
     },
     draw() {
@@ -43,14 +33,8 @@ export function createModelMenu(id: string, key: HTMLElement, close: () => void)
       refillState(line, () => (line ? stateLine(line) : []))
       refillList([picker.models, selectedModel(), picker.pending?.id, defaultLabel()], modelRows)
       setAttr(menu.list, 'aria-label', t('model.menu_aria'))
-      for (const name of ['placeholder', 'aria-label']) setAttr(field, name, t('model.custom_ph'))
-      setText(go, t('model.custom_go'))
+      custom.draw()
     },
-  }
-
-  function pickTyped(): void {
-    const typed = field.value.trim()
-    if (typed) void pickModel(typed)
   }
 }
 

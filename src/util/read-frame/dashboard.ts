@@ -169,7 +169,9 @@ export const DASHBOARD: Fields<DashboardRecord> = {
     },
   ],
   contacts: [{ id: text, name: text, online: flag }],
-  byoProviders: [{ id: text, label: text, keyPrefix: text, models: [{ id: text, label: text }] }],
+  byoProviders: [
+    { id: text, label: text, keyPrefix: text, models: [{ id: text, label: text, available: flag, src: text }] },
+  ],
   byoKey: { set: flag, mask: text, provider: text, model: text, saved: [text] },
   usage: USAGE,
   quota: QUOTA,

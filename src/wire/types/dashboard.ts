@@ -191,7 +191,16 @@ export interface ByoProvider {
   id: string
   label: string
   keyPrefix?: string
-  models: { id: string; label: string }[]
+  models: ByoModel[]
+}
+
+export interface ByoModel {
+  id: string
+  label: string
+  /** Whether the person's key can call it, where the cloud has tried. */
+  available?: boolean
+  /** "live" when the list is the provider's own, fetched with that key. */
+  src?: string
 }
 
 /** The state of the user's own provider key; never the key. */

@@ -1,0 +1,140 @@
+/** Our side of the own-key connection: what was asked of the cloud, and what it has answered. No key is kept here. */
+
+import { t } from '@/i18n'
+import { activeBrain } from '@/net/active-brain'
+import { getBackend, saveBackend } from '@/net/backend'
+import { sendByoClearOnce, sendByoKeyOnce, sendByoSwitchOnce } from '@/net/ws'
+import {
+  type ByoLine,
+  type ByoPhase,
+  byoStatus,
+  type Choice,
+  canSwitchNow,
+  cloudKeySet,
+  normByoModel,
+  receiptLanded,
+} from '@/ui/byo-connect'
+import { toast } from '@/ui/notify'
+import { isMasterId } from '@/util/brain-id'
+import { armPending } from '@/util/pending'
+import { onWipe } from '@/util/wipe'
+import type { Down } from '@/wire/types'
+import { chooseBackend } from '../onboard'
+import { byoModelLabel, getByoKey } from './offers'
+
+interface ByoState {
+  phase: ByoPhase
+  failMsg: string
+  /** What awaits its receipt. */
+  sent: Choice | undefined
+  /** The way back to the included quota awaits its receipt. */
+  clearing: boolean
+  /** The model that answered the last turn on the own key. */
+  liveModel: string
+}
+
+const AT_REST: ByoState = { phase: '', failMsg: '', sent: undefined, clearing: false, liveModel: '' }
+const CONNECTED_TOAST_MS = 2000
+const INCLUDED_TOAST_MS = 4500
+/** Should the request be lost, the key goes on being billed; after this the dashboard may say so again. */
+const CLEAR_WAIT_MS = 10_000
+
+let changed = () => {}
+export let byo: Readonly<ByoState> = AT_REST
+
+onWipe('quota, depth, own key and push', () => {
+  byo = AT_REST
+})
+
+export function onByoChange(callback: () => void): void {
+  changed = callback
+}
+
+/** Nothing on the included quota. */
+export function storedChoice(): Choice | undefined {
+  const { mode, provider = '', model = '' } = getBackend() ?? {}
+  return mode === 'byo' ? { provider, model } : undefined
+}
+
+/** False when nothing was sent. The key goes out once: now, or when the line is next open. */
+export async function connectKey(key: string, choice: Choice): Promise<boolean> {
+  const config = configOf(choice)
+  update({ liveModel: '' })
+  if (!(await chooseBackend(config))) return false
+  sendByoKeyOnce({ key, provider: config.provider, model: config.model })
+  update({ ...AT_REST, phase: 'sending', sent: choice })
+  toast(t('brain.now_byo'), CONNECTED_TOAST_MS)
+  return true
+}
+
+/** To a provider whose key the cloud has, over the line as it is. True when the switch was handed over. */
+export function byoSwitchTo(choice: Choice): boolean {
+  if (!canSwitchNow(getByoKey(), choice.provider) || !sendByoSwitchOnce(choice)) return false
+  store(choice)
+  update({ ...AT_REST, phase: 'sending', sent: choice })
+  return true
+}
+
+/** The only road on which a clear frame is sent. */
+export async function useIncludedQuota(): Promise<boolean> {
+  if (!(await chooseBackend({ mode: 'cloud' }))) return false
+  sendByoClearOnce()
+  update({ ...AT_REST, clearing: true })
+  armPending('own-key-clear', CLEAR_WAIT_MS, () => update({ clearing: false }))
+  toast(t('brain.now_free'), INCLUDED_TOAST_MS)
+  return true
+}
+
+/** Unless a change awaits its answer, the stored choice is the dashboard's: nobody reads "included" while they pay. */
+export function followByoKey(): void {
+  const byoKey = getByoKey()
+  const set = cloudKeySet(byoKey)
+  if (byo.phase === 'sending' && receiptLanded(byoKey, byo.sent)) update({ phase: '', sent: undefined })
+  if (byo.clearing && set === false) update({ clearing: false })
+  if (set === null || byo.phase === 'sending' || byo.clearing) return
+
+  const inUse = set ? { provider: byoKey?.provider ?? '', model: byoKey?.model ?? '' } : undefined
+  if (JSON.stringify(inUse) !== JSON.stringify(storedChoice()) && store(inUse)) update({ liveModel: '' })
+}
+
+export function noteRefusal(failMsg: string): void {
+  update({ phase: 'fail', failMsg })
+}
+
+export function noteByoUsage({ brain, model = '' }: Down<'usage'>): void {
+  if (storedChoice() && isMasterId(brain || activeBrain) && model.trim()) update({ liveModel: normByoModel(model) })
+}
+
+export function statusLine(): ByoLine {
+  const stored = storedChoice()
+  const provider = stored?.provider ?? ''
+  const sel = normByoModel(stored?.model || getByoKey()?.model)
+  return byoStatus({
+    // After a refused first key the choice falls back to the included quota; the reason must stay to be read.
+    isByo: stored !== undefined || byo.phase === 'fail',
+    phase: byo.phase,
+    failMsg: byo.failMsg,
+    live: byo.liveModel,
+    sel,
+    liveLabel: byoModelLabel(provider, byo.liveModel),
+    selLabel: byoModelLabel(provider, sel),
+    cloudSet: cloudKeySet(getByoKey()),
+  })
+}
+
+function update(change: Partial<ByoState>): void {
+  byo = { ...byo, ...change }
+  changed()
+}
+
+/** False in the local mode, whose choice stays as it is. */
+function store(choice: Choice | undefined): boolean {
+  const stored = getBackend()
+  if (stored?.mode === 'local') return false
+  saveBackend({ ...stored, ...configOf(choice) })
+  return true
+}
+
+function configOf(choice: Choice | undefined) {
+  return { mode: choice ? 'byo' : 'cloud', provider: choice?.provider || undefined, model: choice?.model || undefined }
+}

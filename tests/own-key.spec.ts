@@ -1,0 +1,153 @@
+/** The cloud assistant on the person's own provider key: the key goes out once, and the screen follows the cloud. */
+
+import { openSettings, tracesOf } from './support/account'
+import { type Cloud, type Device, expect, stopClock, test, textOf } from './support/journey'
+
+const CLAUDE_KEY = 'sk-ant-0123456789-good'
+const OTHER_KEY = 'ds-0123456789-0123456'
+const SENT = 'Sent — waiting for the cloud to confirm…'
+
+async function openForm(device: Device): Promise<void> {
+  await openSettings(device)
+  await device.page.click('#setpg-quota')
+  await device.page.click('#brainbyo')
+}
+
+async function connect({ page }: Device, key: string): Promise<void> {
+  await page.fill('#brainkey', key)
+  await page.click('#brainkeysave')
+}
+
+/** Both keys are saved, and Claude's is in use. */
+function saveKeys({ me }: Cloud): void {
+  Object.assign(me.keyMasks, { claude: '…good', deepseek: '…3456' })
+  me.byoKey = { set: true, provider: 'claude', model: 'claude-opus-4-5', saved: ['claude', 'deepseek'] }
+}
+
+test('a key is too short, refused, and then taken', async ({ phone, desktop, cloud }) => {
+  const { page } = phone
+  await openSettings(desktop)
+  await openForm(phone)
+  await page.selectOption('#brainprov', 'deepseek')
+  await connect(phone, ` ${OTHER_KEY.slice(0, 19)} `)
+  await textOf(phone, '#brainprovhint').toBe('✓ Using the provider you picked: DeepSeek')
+
+  // A blank before it must not send Claude's key to the provider that happens to be shown.
+  await page.fill('#brainkey', ' sk-ant-0123456789-bad')
+  await textOf(phone, '#brainprovhint').toBe('✓ Detected: Claude')
+  await page.selectOption('#brainprov', 'deepseek')
+  await textOf(phone, '#brainprovhint').toBe('✓ Using the provider you picked: DeepSeek')
+  await connect(phone, 'sk-ant-0123456789-bad')
+  await cloud.until('error')
+  cloud.change(() => {})
+  await textOf(phone, '#setpg-quota').toBe('Use the included quota')
+  await textOf(phone, '#brainbyostatus').toBe('❌ Not connected · Claude did not accept this key.')
+
+  await page.selectOption('#brainmodelsel', 'claude-haiku-4-5')
+  await connect(phone, CLAUDE_KEY)
+  await textOf(phone, '#brainbyostatus').toBe('🔗 Haiku 4.5 · connected — your key from here on')
+  expect(cloud.journal.frames('byo_key')).toMatchObject([
+    { provider: 'claude' },
+    { key: CLAUDE_KEY, provider: 'claude', model: 'claude-haiku-4-5' },
+  ])
+  expect(await tracesOf(phone, ['0123456789'])).toEqual([])
+  await textOf(desktop, '#setpg-quota').toBe('Use my own API key')
+
+  cloud.script(({ say }) => say('Done'))
+  await desktop.page.click('#metab-back-chat')
+  await desktop.open('assistant')
+  await desktop.say('Hello')
+  await textOf(phone, '#brainbyostatus').toBe('✓ Haiku 4.5')
+
+  await page.click('#brainfree')
+  await textOf(phone, '#brainpickgrp .on').toContain('Use the included quota')
+  await desktop.page.locator('#byoqbar').waitFor({ state: 'hidden' })
+  expect(cloud.me.byoKey).toEqual({ set: false, saved: ['claude'] })
+})
+
+test('the chip: never answered, refused, and confirmed', async ({ device, cloud }) => {
+  saveKeys(cloud)
+  const phone = await device({ fakeClock: true })
+  const { page } = phone
+  const chipIs = (kind: string, model: string) =>
+    page.locator(`#byoqchip[data-kind="${kind}"]`, { hasText: model }).waitFor()
+  async function pickHaiku(): Promise<void> {
+    await page.click('#byoqchip')
+    await page.getByRole('option', { name: 'Haiku 4.5' }).click()
+  }
+  await phone.open('assistant')
+  await stopClock(phone)
+  cloud.faults.lose('byo_key', 2)
+
+  await pickHaiku()
+  await chipIs('sending', 'Haiku 4.5')
+  await pickHaiku()
+  await page.clock.fastForward(25_000)
+  await expect.poll(phone.toast).toBe('No reply from the cloud in 25 s — tap it again')
+  await phone.connected()
+
+  await pickHaiku()
+  cloud.faults.send({ type: 'error', where: 'byo_key', msg: 'Not today.' })
+  await chipIs('fail', 'Opus 4.5')
+  cloud.change(() => {})
+  await expect.poll(() => phone.stored('ew_backend')).toContain('claude-opus-4-5')
+
+  await pickHaiku()
+  await chipIs('set', 'Haiku 4.5')
+  expect(await phone.toast()).toBe('Switched to Haiku 4.5 (next turn)')
+  await phone.open('agent:atlas')
+  expect(await page.isVisible('#byoqbar')).toBe(false)
+})
+
+test('a saved key is switched to at once, and forgotten with two taps', async ({ device, cloud }) => {
+  saveKeys(cloud)
+  const phone = await device()
+  const { page } = phone
+  await openForm(phone)
+  await page.click('#brainforget')
+  await page.selectOption('#brainprov', 'deepseek')
+  await textOf(phone, '#brainprov').toBe('Claude · savedDeepSeek · in use')
+  await page.selectOption('#brainmodelsel', '__custom__')
+  await page.keyboard.type('deepseek-reasoner\n')
+  await textOf(phone, '#brainbyostatus').toContain('deepseek-reasoner · connected')
+  expect(cloud.journal.frames('byo_key').map(({ model }) => model)).toEqual(['deepseek-chat', 'deepseek-reasoner'])
+
+  cloud.faults.lose('byo_key')
+  await page.click('#brainforget')
+  await page.getByRole('button', { name: 'Tap again to really delete it' }).click()
+  await textOf(phone, '#brainprovsay').toBe(SENT)
+  cloud.faults.send({ type: 'error', where: 'byo_key_kept', msg: 'It is still there.' })
+  await textOf(phone, '#brainprovsay').toBe('It is still there.')
+
+  await page.click('#brainforget', { clickCount: 2 })
+  await textOf(phone, '#brainprovsay').toBe("That provider's key has been deleted")
+  expect(await page.isVisible('#brainforget')).toBe(false)
+  await connect(phone, OTHER_KEY)
+  await page.locator('#brainforget').waitFor()
+  expect(await page.textContent('#brainprovsay')).toBe('')
+})
+
+test('when the way back is lost, the screen admits that the key is still billed', async ({ device, cloud }) => {
+  saveKeys(cloud)
+  const phone = await device({ fakeClock: true })
+  await openForm(phone)
+  await stopClock(phone)
+  cloud.faults.lose('byo_key')
+  await phone.page.click('#brainfree')
+  await textOf(phone, '#setpg-quota').toBe('Use the included quota')
+  await phone.page.clock.runFor(10_000)
+  await textOf(phone, '#setpg-quota').toBe('Use my own API key')
+})
+
+test('a token refused in the own-key mode brings the gate, and leaves nothing behind', async ({ device, cloud }) => {
+  saveKeys(cloud)
+  const phone = await device()
+  await openForm(phone)
+  await phone.page.fill('#brainkey', CLAUDE_KEY)
+  cloud.faults.token({ revoke: true })
+  cloud.faults.close(1008, 'auth')
+  await phone.page.locator('#authgate .authview.on').waitFor()
+  expect(await tracesOf(phone, [CLAUDE_KEY, 'Opus', 'claude-opus', '"byo"'])).toEqual([])
+  await phone.reload()
+  await phone.page.locator('#authgate .authview.on').waitFor()
+})
