@@ -135,7 +135,9 @@ test('when the way back is lost, the screen admits that the key is still billed'
   cloud.faults.lose('byo_key')
   await phone.page.click('#brainfree')
   await textOf(phone, '#setpg-quota').toBe('Use the included quota')
-  await phone.page.clock.runFor(10_000)
+  await phone.connected()
+  await phone.page.clock.fastForward(10_000)
+  cloud.change(() => {})
   await textOf(phone, '#setpg-quota').toBe('Use my own API key')
 })
 

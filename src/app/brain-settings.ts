@@ -5,7 +5,7 @@ import { personTable } from '@/util/person-table'
 import { asText, recordsIn } from '@/util/read'
 import type { Table } from '@/util/table'
 import { FRAME } from '@/wire/frames'
-import type { Down, FrameHandlers, SlashItem } from '@/wire/types'
+import type { Down, FrameHandlers, MemberBackend, SlashItem } from '@/wire/types'
 import { activeBrain } from './thread'
 
 type Settings = Down<'brain_settings'>
@@ -23,6 +23,7 @@ export interface BrainSettingsDeps {
   applyServerEffort(frame: Settings): void
   applyServerVoice(voice: string): void
   applySpeakSettings(frame: Settings, live: boolean): void
+  renderEngine(backend: MemberBackend): void
   /** The open thread's stored model was just written. */
   onModelEcho(): void
   slashRefresh(): void
@@ -66,6 +67,7 @@ function applyBrainSettings(frame: Settings): void {
 function showSettings(frame: Settings, live: boolean): void {
   if (frame.voice) deps.applyServerVoice(frame.voice)
   deps.applySpeakSettings(frame, live)
+  if (frame.backend) deps.renderEngine(frame.backend)
 }
 
 function applySlashCommands(frame: Down<'slash_commands'>): void {

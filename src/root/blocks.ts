@@ -54,6 +54,10 @@ export const steer = lateBlock(() => import('./wiring/steer'), {
 
 export const ownKey = lateBlock(() => import('./wiring/own-key'))
 
+export const members = lateBlock(() => import('./wiring/members'), {
+  frames: [FRAME.BRAIN_ADDED, FRAME.BRAIN_UPDATED, FRAME.BRAIN_REMOVED, FRAME.BRAIN_CONFIG, FRAME.AGENTS_DISCOVERED],
+})
+
 export const me = lateBlock(() => import('./wiring/me'))
 
 export const call = lateBlock(() => import('./wiring/call'), { needs: [uplink, voiceSettings] })

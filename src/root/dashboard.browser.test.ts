@@ -53,6 +53,7 @@ test("another thread's settings wait for it, and then confirm nothing and choose
     applySpeakSettings,
     applyServerEffort: nothing,
     applyServerVoice: nothing,
+    renderEngine: () => {},
     onModelEcho: nothing,
     slashRefresh: nothing,
   })

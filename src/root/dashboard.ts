@@ -14,7 +14,7 @@ import { sameThread, uKey } from '@/util/brain-id'
 import { asNumber, asText } from '@/util/read'
 import { noteServerTs } from '@/util/server-clock'
 import type { AgentRow, Dashboard, McpEndpoint, ThreadId } from '@/wire/types'
-import { attach, me, ownKey, steer, voiceSettings, work } from './blocks'
+import { attach, me, members, ownKey, steer, voiceSettings, work } from './blocks'
 import { fileAccountFigures, fileAgentRow } from './dashboard/caches'
 import { renderLocalAgent } from './dashboard/pairing'
 import { askAgainForTexts } from './dashboard/texts'
@@ -53,7 +53,7 @@ const CONSUMERS: Record<string, Step[]> = {
 
   'thinking depth': [(dash) => steer.now?.syncAssistantEffort(dash.assistantEffort)],
 
-  'quota and open settings': [showAccountFigures],
+  'quota and open settings': [showAccountFigures, () => members.now?.renderMemberForm()],
 
   busy: [reconcileBusy, syncSendMode],
 

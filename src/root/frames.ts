@@ -11,7 +11,7 @@ import { setOrbState } from '@/ui/orb'
 import { syncSendMode } from '@/ui/reply-stop'
 import { endThinking } from '@/ui/thinkline'
 import { isMasterId, sameThread, uKey } from '@/util/brain-id'
-import { permResultText, takePermChange } from '@/util/perm-pending'
+import { permResultText, takeChange } from '@/util/perm-pending'
 import { asList, asText } from '@/util/read'
 import { FRAME } from '@/wire/frames'
 import type { Down, FrameHandlers } from '@/wire/types'
@@ -92,6 +92,7 @@ function onUsage(frame: Down<'usage'>): void {
 /** The lists themselves change only with the next dashboard. */
 function onAgentChangeResult(result: Down<'set_computer_agent_result'>): void {
   const { action, ok, error, note } = result
+  if (action === 'remove_wipe') steer.now?.onWipeResult(result)
   if (action === 'login') steer.now?.onLoginResult(result)
   else if (action === 'setperm') onPermResult(result)
   else if (ok === false) toast(`⚠️ ${error || t('queue.opFailed')}`, FAILURE_MS)
@@ -99,7 +100,7 @@ function onAgentChangeResult(result: Down<'set_computer_agent_result'>): void {
 }
 
 function onPermResult(result: Down<'set_computer_agent_result'>): void {
-  const change = takePermChange(permPending, result)
+  const change = takeChange(permPending, result)
   if (result.ok) toast(permResultText(result, change), RESULT_MS)
   else toast(`⚠️ ${result.error || t('perm.failed')}`, FAILURE_MS)
 }

@@ -1,4 +1,7 @@
-/** Changes to an agent on its computer. Each is said to be sent; that it is done, only the connector's result says. */
+/**
+ * Changes to an agent on its computer. Each is said to be sent; that it is done, only the connector's result says.
+ * The sheets that add, move and remove one are the rooms beside this file.
+ */
 
 import { t } from '@/i18n'
 import { activeBrain } from '@/net/active-brain'
@@ -6,10 +9,12 @@ import { wsSendConfirmed } from '@/net/ws'
 import type { RosterAgent, RosterComputer } from '@/util/agent-normalize'
 import { agentThread } from '@/util/brain-id'
 import { agentRowOf } from '@/util/brain-name'
-import { notePermSent, type PermPending } from '@/util/perm-pending'
+import type { AgentStatus } from '@/util/busy-truth'
+import { noteChangeSent, type PendingChanges, type PermPending, takeChange } from '@/util/perm-pending'
 import { TIER_LEVELS, type Tier, tierKey, tierOfEmp, tierOfEmpStrict } from '@/util/perm-tier'
+import { personTable } from '@/util/person-table'
 import { FRAME } from '@/wire/frames'
-import type { ThreadId, Up } from '@/wire/types'
+import type { Down, ThreadId, Up } from '@/wire/types'
 import { closeConfirm, setConfirmSheet } from './confirm'
 import { h, setAttr, setText } from './dom'
 import { toast } from './notify'
@@ -19,12 +24,19 @@ import { openSheet } from './sheet'
 export interface AgentManageDeps {
   permPending: PermPending
   agentCtxOfBrain(thread: ThreadId): { computer: RosterComputer; agent: RosterAgent } | undefined
+  statusOf(agentId: string): AgentStatus | undefined
+  renameAgent(agentId: string, current: string): unknown
+  /** Drops what this device has of a thread. */
+  clearThread(thread: ThreadId): void
 }
 
 /** Each action with its own fields. */
 type AgentChange<Frame = Up<'set_computer_agent'>> = Frame extends unknown ? Omit<Frame, 'type' | 'computerId'> : never
 
-let deps: AgentManageDeps
+export let deps: AgentManageDeps
+
+/** The threads that go when their agent's folder has gone. */
+const wipesPending: PendingChanges<ThreadId> = personTable()
 
 export function initAgentManage(record: AgentManageDeps): void {
   deps = record
@@ -43,6 +55,25 @@ export function initAgentManage(record: AgentManageDeps): void {
 /** False when it did not go out, which the user has then been told. */
 export function sendComputerAgent(computer: RosterComputer, change: AgentChange): Promise<boolean> {
   return wsSendConfirmed({ type: FRAME.SET_COMPUTER_AGENT, computerId: computer.cloudId, ...change })
+}
+
+/** Without its instance, a request would reach the first agent of that kind. */
+export function targetOf({ agentKind, instanceId }: RosterAgent) {
+  return { agentKind, ...(instanceId && { instanceId }) }
+}
+
+export async function sendRemoval(computer: RosterComputer, agent: RosterAgent, action: 'remove' | 'remove_wipe') {
+  const target = targetOf(agent)
+  if (!(await sendComputerAgent(computer, { ...target, action }))) return
+  const thread = agentThread(agent.agentId)
+  if (action === 'remove_wipe') noteChangeSent(wipesPending, { computerId: computer.cloudId, ...target }, thread)
+  toast(t('cagent.removing', { name: agent.name }))
+}
+
+/** A removal that failed leaves the conversation where it is. */
+export function onWipeResult(result: Down<'set_computer_agent_result'>): void {
+  const thread = takeChange(wipesPending, result)
+  if (thread && result.ok) deps.clearThread(thread)
 }
 
 /** Only a tier that the computer really reported is ticked. */
@@ -79,9 +110,10 @@ function tierOption(tier: Tier, current: boolean, choose: (tier: Tier) => void):
   )
 }
 
-async function sendTier(computer: RosterComputer, { agentKind, instanceId, name }: RosterAgent, perm: Tier) {
-  const target = { agentKind, ...(instanceId && { instanceId }) }
+async function sendTier(computer: RosterComputer, agent: RosterAgent, perm: Tier) {
+  const { name } = agent
+  const target = targetOf(agent)
   if (!(await sendComputerAgent(computer, { ...target, action: 'setperm', perm }))) return
-  notePermSent(deps.permPending, { computerId: computer.cloudId, ...target }, { name, level: t(tierKey(perm)) })
+  noteChangeSent(deps.permPending, { computerId: computer.cloudId, ...target }, { name, level: t(tierKey(perm)) })
   toast(t('perm.sending', { name }))
 }

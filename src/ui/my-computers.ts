@@ -1,15 +1,16 @@
-/** The one repaint of everything that shows the roster: the home list, and the computers sheet while it is open. */
+/** The one repaint of everything that shows the roster: the home list, and the computers sheet or engines page while open. */
 
 import { attempt } from '@/util/attempt'
 import { onWipe } from '@/util/wipe'
 import type { ThreadId } from '@/wire/types'
 import { createChatList } from './chatlist'
 import type { ListFacts } from './chatlist/model'
+import type { EnginesPageDeps } from './engines-page'
 import type { OnRename } from './inline-rename'
 import { withRoom } from './lazy'
 import type { ComputersSheetDeps } from './my-computers/sheet'
 
-export interface MyComputersDeps extends ComputersSheetDeps, Pick<ListFacts, 'liveOf' | 'bgOf'> {
+export interface MyComputersDeps extends ComputersSheetDeps, EnginesPageDeps, Pick<ListFacts, 'liveOf' | 'bgOf'> {
   listEl: HTMLElement
   getActiveBrain(): ThreadId
   getLine(): ListFacts['line']
@@ -20,6 +21,7 @@ export interface MyComputersDeps extends ComputersSheetDeps, Pick<ListFacts, 'li
 let deps: MyComputersDeps
 let renderChatList: (() => void) | undefined
 let sheetRoom: typeof import('./my-computers/sheet') | undefined
+let enginesRoom: typeof import('./engines-page') | undefined
 
 export function initMyComputers(record: MyComputersDeps): void {
   deps = record
@@ -31,12 +33,21 @@ export function initMyComputers(record: MyComputersDeps): void {
 export function renderMyComputersEntry(): void {
   attempt('my-computers', () => renderChatList?.())
   sheetRoom?.renderMyComputersList()
+  enginesRoom?.renderEnginesPage()
 }
 
 export function openMyComputers(): void {
   withRoom(import('./my-computers/sheet'), (room) => {
     sheetRoom = room
     room.openComputersSheet(deps)
+  })
+}
+
+/** No control leads here at present. */
+export function openEnginesPage(): void {
+  withRoom(import('./engines-page'), (room) => {
+    enginesRoom = room
+    room.openEnginesPage(deps)
   })
 }
 

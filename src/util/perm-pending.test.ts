@@ -1,14 +1,14 @@
 import { beforeEach, expect, test } from 'vitest'
 import { setCurLang } from '@/i18n'
-import { notePermSent, type PermPending, permResultText, takePermChange } from './perm-pending'
+import { noteChangeSent, type PermPending, permResultText, takeChange } from './perm-pending'
 import { table } from './table'
 
 let pending: PermPending
 
 const send = (computerId: string, instanceId: string, name: string) =>
-  notePermSent(pending, { computerId, agentKind: 'codex', instanceId }, { name, level: 'Read-only' })
+  noteChangeSent(pending, { computerId, agentKind: 'codex', instanceId }, { name, level: 'Read-only' })
 const answer = (computerId?: string, instanceId?: string) =>
-  takePermChange(pending, { computerId, agentKind: 'codex', instanceId })?.name
+  takeChange(pending, { computerId, agentKind: 'codex', instanceId })?.name
 
 beforeEach(() => {
   setCurLang('en')

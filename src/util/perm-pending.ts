@@ -1,4 +1,4 @@
-/** Permission changes that were sent and not yet answered. Two computers may run an agent of one kind and instance. */
+/** Changes to agents that were sent and not yet answered. Two computers may run an agent of one kind and instance. */
 
 import { t } from '@/i18n'
 import type { Down } from '@/wire/types'
@@ -11,13 +11,18 @@ export interface PermChange {
 }
 
 /** Computer id → agent kind, "#" and instance id → the change. */
-export type PermPending = Table<Table<PermChange>>
+export type PendingChanges<Change> = Table<Table<Change>>
+export type PermPending = PendingChanges<PermChange>
 
 type Result = Down<'set_computer_agent_result'>
 type Target = Pick<Result, 'computerId' | 'agentKind' | 'instanceId'>
 
 /** A second change to one agent replaces the first. */
-export function notePermSent(pending: PermPending, to: Target & { computerId: string }, change: PermChange): void {
+export function noteChangeSent<Change>(
+  pending: PendingChanges<Change>,
+  to: Target & { computerId: string },
+  change: Change,
+): void {
   const ofComputer = pending[to.computerId] ?? table()
   ofComputer[keyOf(to.agentKind, to.instanceId)] = change
   pending[to.computerId] = ofComputer
@@ -27,10 +32,10 @@ export function notePermSent(pending: PermPending, to: Target & { computerId: st
  * Takes out the change that a result answers; one that was sent without an instance answers to any of its kind.
  * An older cloud names no computer. When several could be meant then, none is named rather than the wrong one.
  */
-export function takePermChange(pending: PermPending, result: Target): PermChange | undefined {
+export function takeChange<Change>(pending: PendingChanges<Change>, result: Target): Change | undefined {
   const exact = keyOf(result.agentKind, result.instanceId)
   const ofKind = keyOf(result.agentKind)
-  const meant: PermChange[] = []
+  const meant: Change[] = []
   for (const [computerId, changes] of Object.entries(pending)) {
     if (result.computerId && result.computerId !== computerId) continue
     const change = changes[exact] ?? changes[ofKind]

@@ -11,7 +11,7 @@ import { byId } from '@/ui/dom'
 import type { OnRename } from '@/ui/inline-rename'
 import { closeMyComputers, initMyComputers, renderMyComputersEntry } from '@/ui/my-computers'
 import { agentRowOf } from '@/util/brain-name'
-import { attach, steer, voiceSettings, work } from '../blocks'
+import { attach, members, steer, voiceSettings, work } from '../blocks'
 import { renderLocalAgent } from '../dashboard/pairing'
 import { updateBrainModel, updateBrainName } from '../header'
 import { getAgentName, getComputers } from '../roster'
@@ -32,6 +32,7 @@ export function wireRoster(): void {
     applyServerEffort: (frame) => steer.now?.applyServerEffort(frame),
     applyServerVoice: (voice) => voiceSettings.now?.applyServerVoice(voice),
     applySpeakSettings: (frame, live) => voiceSettings.now?.applySpeakSettings(frame, live),
+    renderEngine: (backend) => members.now?.renderEngine(backend),
     onModelEcho: () => (steer.now?.applyServerModelId ?? updateBrainModel)(),
     slashRefresh: () => attach.now?.slashRefresh(),
   })
@@ -46,6 +47,7 @@ export function wireRoster(): void {
   initMyComputers({
     listEl: byId('chatlist'),
     getComputers,
+    getDashAt: () => root.dashAt,
     revokeComputer,
     getActiveBrain: () => activeBrain,
     getLine: () => ({ ...connLine(), awaitsRoster: !root.busyKnown }),

@@ -1,5 +1,6 @@
 /** Steering the open thread's agent: its usage, model, depth, permission and sign-in. */
 
+import { renameAgent } from '@/app/agents'
 import { brainSettingsCache } from '@/app/brain-settings'
 import { applyConnUpdateStatus } from '@/app/connector-update'
 import { depthOffered, initEffortMode } from '@/app/effort-mode'
@@ -7,7 +8,7 @@ import { onLangChange } from '@/app/on-lang'
 import { updateRelayUi } from '@/app/onboard'
 import { initQuota, renderQuota } from '@/app/quota'
 import { sendCompactLine } from '@/app/text-send'
-import { activeBrain, hist } from '@/app/thread'
+import { activeBrain, clearBrainData, hist, renderThread } from '@/app/thread'
 import { t } from '@/i18n'
 import { wsSendConfirmed } from '@/net/ws'
 import { initAgentCwd } from '@/ui/agent-cwd'
@@ -31,8 +32,18 @@ import { leaveChatStop } from '../audio'
 import { effectiveBrainKey, topBarBrainKey } from '../delegation'
 import { updateBrainModel } from '../header'
 import { agentCtxOfBrain, agentUnavailNow, effortCapsNow, loginRowOf, modelOf, modelSwitchApplies } from '../roster'
-import { modelDefByBrain, modelSelByBrain, permPending, quotaByBrain, replyBooks, root, usageByBrain } from '../state'
+import {
+  agentStatusMap,
+  modelDefByBrain,
+  modelSelByBrain,
+  permPending,
+  quotaByBrain,
+  replyBooks,
+  root,
+  usageByBrain,
+} from '../state'
 
+export { onWipeResult } from '@/ui/agent-manage'
 export { onLoginCloudError, onLoginResult } from '@/ui/login-strip'
 export { applyServerModelId } from '@/ui/modelpick'
 export { noteRingUsage } from '@/ui/usage-ring'
@@ -121,7 +132,16 @@ function wireSettings(): void {
     applies: () => modelSwitchApplies(activeBrain),
     onChange: drawSettings,
   })
-  initAgentManage({ permPending, agentCtxOfBrain })
+  initAgentManage({
+    permPending,
+    agentCtxOfBrain,
+    statusOf: (agentId) => agentStatusMap[agentId],
+    renameAgent,
+    clearThread(thread) {
+      clearBrainData(thread)
+      renderThread()
+    },
+  })
   initAgentCwd()
   initAgentSettings({ pushIsWaiting })
 

@@ -15,7 +15,7 @@ import { syncSendMode } from '@/ui/reply-stop'
 import { endThinking } from '@/ui/thinkline'
 import { agentIdOf } from '@/util/brain-id'
 import type { ThreadId } from '@/wire/types'
-import { attach, ownKey, playback, steer, voiceSettings, work } from '../blocks'
+import { attach, members, ownKey, playback, steer, voiceSettings, work } from '../blocks'
 import { afterHistoryFrame } from '../connection'
 import { updateBrainName } from '../header'
 import { agentStatusMap, replyBooks } from '../state'
@@ -42,6 +42,7 @@ export function wireThreads(): void {
       showOwnStatus,
       clearQuote,
       syncSendMode,
+      () => members.now?.followThread(),
       replayBrainSettings,
       () => voiceSettings.now?.renderSpeakToggle(),
       () => attach.now?.followThread(),
