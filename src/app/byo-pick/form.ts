@@ -45,7 +45,7 @@ export function createForm() {
     labelled('byoprov.pickmodel', model.el),
     note,
     custom,
-    key,
+    labelled('eng.name.api', key),
     hint,
     h('button', { ...go, onclick: () => void connect() }, t('byo.go')),
     status,
