@@ -1,7 +1,8 @@
 /** Puts a service on a port of this machine, and takes it off again. */
 
 import { once } from 'node:events'
-import { createServer } from 'node:http'
+import { createServer, type RequestListener } from 'node:http'
+import { createServer as createSecureServer } from 'node:https'
 import { handleRequest } from './http'
 import type { Service } from './service'
 import { allLines, CLOSE_RESTARTING, handleUpgrade } from './socket'
@@ -15,14 +16,15 @@ export interface Host {
 const ADDRESS = '127.0.0.1'
 
 /** Port 0 takes any that is free. */
-export async function listen(service: Service, port: number): Promise<Host> {
-  const server = createServer((request, response) => handleRequest(service, request, response))
+export async function listen(service: Service, port: number, tls = false): Promise<Host> {
+  const onRequest: RequestListener = (request, response) => handleRequest(service, request, response)
+  const server = tls ? createSecureServer(await makeCertificate(), onRequest) : createServer(onRequest)
   server.on('upgrade', (request, stream, head) => handleUpgrade(service, request, stream, head))
   await once(server.listen(port, ADDRESS), 'listening')
 
   const address = server.address()
   return {
-    url: `http://${ADDRESS}:${typeof address === 'object' ? address?.port : port}`,
+    url: `${tls ? 'https' : 'http'}://${ADDRESS}:${typeof address === 'object' ? address?.port : port}`,
     close() {
       shutDown(service)
       server.close().closeAllConnections()
@@ -34,4 +36,11 @@ export async function listen(service: Service, port: number): Promise<Host> {
 export function shutDown(service: Service): void {
   for (const line of allLines(service)) hangUp(line, CLOSE_RESTARTING)
   service.clock.stop()
+}
+
+/** Signed by nobody, and never kept: a browser will warn of it. */
+async function makeCertificate(): Promise<{ key: string; cert: string }> {
+  const { generate } = await import('selfsigned')
+  const made = await generate([{ name: 'commonName', value: 'localhost' }], { keyType: 'ec', algorithm: 'sha256' })
+  return { key: made.private, cert: made.cert }
 }

@@ -31,7 +31,7 @@ interface AccountOptions {
   computers?: boolean
 }
 
-export async function createCloud(options: Partial<ServiceOptions> = {}) {
+export async function createCloud({ tls = false, ...options }: Partial<ServiceOptions> & { tls?: boolean } = {}) {
   const journal = createJournal()
   const rules = new Set<Rule>()
   const mail: Mail[] = []
@@ -44,7 +44,8 @@ export async function createCloud(options: Partial<ServiceOptions> = {}) {
   })
   service.tap = createTap(rules, journal)
   const faults = createFaults(service, rules, journal)
-  const host = await listen(service, 0)
+  const host = await listen(service, 0, tls)
+  const hosts = [host]
 
   function account({ computers = true, ...identity }: AccountOptions = {}): Account {
     const email = `person${service.accounts.size + service.deletedUids.size + 1}@uvra.test`
@@ -130,9 +131,17 @@ export async function createCloud(options: Partial<ServiceOptions> = {}) {
     /** The agents' own life, as in the demo. */
     life: (on: boolean, of = me) => (on ? startLife(of) : endLife(of)),
 
+    /** Serves the pages on a second port too, from where they must reach the service across origins. */
+    async secondOrigin(): Promise<string> {
+      const second = await listen(service, 0, tls)
+      hosts.push(second)
+      faults.origin(host.url)
+      return second.url
+    },
+
     close(): void {
       faults.reset()
-      host.close()
+      for (const each of hosts) each.close()
     },
   }
 }

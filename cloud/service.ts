@@ -8,6 +8,8 @@ import type { Account } from './store'
 export interface ServiceOptions {
   /** The built app. Without it, somebody else serves the pages. */
   appDir?: string
+  /** Runs in every page before its own scripts. */
+  pageScript?: string
   /** Signs the tokens. */
   secret: string
   /** The digits of the next verification code. */

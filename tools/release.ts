@@ -12,8 +12,8 @@ type Files = Map<string, Buffer>
 
 const APP_PAGE = '/index.html'
 const NEVER_STORED = /^\/(oss-notices\.json|assets\/.*\.webp)$/
-/** Most people never need these: the libraries that draw documents and stars, and the icons of an installed app. */
-const AT_FIRST_USE = /^\/(vendor\/(pdf\/|three)|icon-(?!180))/
+/** Most people never need these: what draws documents and stars, an installed app's icons, the shells' bridges. */
+const AT_FIRST_USE = /^\/(vendor\/(pdf\/|three)|icon-(?!180)|assets\/native-(call|chat|push)-)/
 /** No installation waits for a vendor file of more than this. */
 const HEAVY_BYTES = 500_000
 

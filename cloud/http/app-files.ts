@@ -63,13 +63,17 @@ export async function serveAppFile(service: Service, request: IncomingMessage, r
 }
 
 /** `path` cannot lead out of the folder: its dots were resolved when the address was parsed, and it is not decoded. */
-async function contentOf({ appDir, policy }: Service, path: string): Promise<Buffer | undefined> {
+async function contentOf({ appDir, pageScript, policy }: Service, path: string): Promise<Buffer | undefined> {
   if (policy.releaseBroken && ROOT_SCRIPT.test(path)) return Buffer.from("throw new Error('A broken release')")
   const dir = policy.releaseDir || appDir
   const bytes = dir ? await readFile(join(dir, path)).catch(() => undefined) : undefined
   const { pageToken, cloudOrigin } = policy
-  if (!bytes || !(pageToken || cloudOrigin) || !/\.(html|js)$/.test(path)) return bytes
-  const text = pageToken && extname(path) === '.html' ? String(bytes).replace('__WS_TOKEN__', pageToken) : String(bytes)
+  if (!bytes || !(pageToken || cloudOrigin || pageScript) || !/\.(html|js)$/.test(path)) return bytes
+  let text = String(bytes)
+  if (extname(path) === '.html') {
+    if (pageToken) text = text.replace('__WS_TOKEN__', pageToken)
+    if (pageScript) text = text.replace('<script', () => `<script>${pageScript}</script><script`)
+  }
   return Buffer.from(cloudOrigin ? text.replaceAll('__CLOUD_ORIGIN__', cloudOrigin) : text)
 }
 

@@ -22,18 +22,18 @@ import { hangUp, stopForBackground, stopVoice } from './call/stop'
 import { running, setStarting, wasRunning } from './call-state'
 import './call/call.css'
 
+export { micEnv } from './call/deps'
 export { callStatusText } from './call/phase'
 export { CALLPTT } from './call/pickup'
 export { pttCancelRec, pttDown, pttUp } from './call/push-to-talk'
-export { releaseMic } from './call/stop'
+export { showAdoptedCall } from './call/start'
+export { releaseMic, showCallEnded } from './call/stop'
 export { CSW, hangUp, startVoice, stopVoice, updateOrb }
 
 export function initCall(given: CallDeps): void {
   setCallDeps(given)
   initPickup()
   listenToSpaceKey()
-  // An earlier page may have left it running.
-  void given.CALLKA.reset()
 }
 
 export function toggleCall(): void {

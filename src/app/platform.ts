@@ -4,7 +4,7 @@ import { t } from '@/i18n'
 import { holdDialog } from '@/ui/dialog'
 import { h } from '@/ui/dom'
 import { toast } from '@/ui/notify'
-import { shellPlugin } from '@/util/native-shell'
+import { askShell } from '@/util/native-shell'
 import { onWipe } from '@/util/wipe'
 
 interface NativeChat {
@@ -70,8 +70,7 @@ function adoptDocument(frame: HTMLIFrameElement): void {
 }
 
 function tellAudioSession(operation: 'begin' | 'end', mode: 'record' | 'playback'): void {
-  const tell = async () => shellPlugin('AudioSession')?.[operation]?.({ mode })
-  tell().catch(() => {
+  askShell('AudioSession', operation, { mode }).catch(() => {
     // Older shells have no such plugin and keep the device's default handling.
   })
 }

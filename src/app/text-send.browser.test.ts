@@ -31,6 +31,7 @@ initTextSend({
   ta,
   MF,
   hasStaged,
+  stopVoice: async () => true,
   sendBtn: h('button'),
   flushStaged: refusedLater,
   replyBooks: { replyingByBrain: table(), replyMeta: table(), queuedByBrain: table(), replyToByTurn: table() },

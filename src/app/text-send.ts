@@ -17,12 +17,18 @@ import { FRAME } from '@/wire/frames'
 import type { FrameHandlers } from '@/wire/types'
 import { blockIfNoConsent, blockIfNotLoggedIn } from './account'
 import { blockIfSessionResetPending, type ClearDeps, initClear, onSessionReset } from './text-send/clear'
-import { initLine, type LineDeps, releaseLine, sendTextLine } from './text-send/line'
+import { initLine, type LineDeps, releaseLine, sendTextLine, textInFlight } from './text-send/line'
 import { registerTextOutbox } from './text-send/outbox-kind'
 import { forgetQueueOps, initQueueOps, leaveQueueEdit, onQueueOpResult, sendQueueEdit } from './text-send/queue-ops'
 import { uplinkBrain } from './thread'
 
-export { blockIfSessionResetPending, cancelPendingSessionResets, initNewSession } from './text-send/clear'
+export {
+  blockIfSessionResetPending,
+  cancelPendingSessionResets,
+  clearNativeHydratedSessionReset,
+  initNewSession,
+  setNativeHydratedSessionReset,
+} from './text-send/clear'
 export { textSendPending } from './text-send/line'
 export { onQueueAction } from './text-send/queue-ops'
 export { markTextSendFailed } from './text-send/retry'
@@ -69,6 +75,11 @@ export async function sendText(): Promise<void> {
   if (sendQueueEdit(text)) return
   if (deps.hasStaged()) void sendWithAttachments()
   else if (await sendTextLine(text, peekQuote() ?? undefined)) takeFromComposer(text)
+}
+
+/** The native field empties itself on send, and must not get the line back while that is on its way. */
+export function draftForNative(): string {
+  return composerText().trim() === textInFlight && textInFlight ? '' : composerText()
 }
 
 /** What the compact keys do: an ordinary line, which the cloud queues behind running work like any other. */

@@ -57,13 +57,12 @@ onWipe('quota, depth, own key and push', resetPushForIdentity)
  */
 export async function unsubscribePushForIdentityBoundary(): Promise<void> {
   ledger.generation++
-  const told = tellService(pushMemoEndpoint())
+  const told = Promise.all([tellService(pushMemoEndpoint()), settleLogoutControl(deps.nativePushLogout)])
   forgetSubKey()
   // An attempt that outlasts this wait finds the generation changed and undoes itself.
   const earlier = Promise.all([ledger.cleanup, within(ATTEMPTS_WAIT_MS, ledger.attempts, null)])
   ledger.cleanup = earlier.then(() => settleLogoutControl(unsubscribeBrowser))
   await ledger.cleanup
-  await settleLogoutControl(deps.nativePushLogout)
   await told
 }
 

@@ -25,7 +25,7 @@ type Row = Record<string, unknown>
 
 const KEY = 'uvra_native_terminal_diagnostics_v1'
 const ROWS_MAX = 8
-const REPEATS_MAX = 99
+export const REPEATS_MAX = 99
 const DETAIL_MAX = 40
 /** Too long, an address or a token: without its punctuation it would still tell. */
 const TELLING = /.{121}|:\/\/|@|token|eyJ/is
@@ -76,13 +76,13 @@ async function flush(): Promise<number> {
     sent++
     // A row that was added or counted up meanwhile stays.
     const others = readRows().filter((kept) => JSON.stringify(kept) !== JSON.stringify(row))
-    local.setJson(KEY, others)
+    writeRows(others)
   }
   return sent
 }
 
 /** Tapping again and again makes one row with a count. */
-function queueStep(kind: string, step: string, state: string): boolean {
+export function queueStep(kind: string, step: string, state: string): boolean {
   const detail = TELLING.test(state) ? 'redacted' : state.replace(/[^\w-]/g, '').slice(0, DETAIL_MAX) || 'none'
   const rows = readRows()
   const last = rows.at(-1)
@@ -91,9 +91,13 @@ function queueStep(kind: string, step: string, state: string): boolean {
   } else {
     rows.push({ kind, generation: 0, at: Date.now(), ver: APPVER, step, detail, retry_count: 0 })
   }
+  return writeRows(rows)
+}
+
+export function writeRows(rows: Row[]): boolean {
   return local.setJson(KEY, rows.slice(-ROWS_MAX))
 }
 
-function readRows(): Row[] {
+export function readRows(): Row[] {
   return asList(local.getJson(KEY)).filter(isRecord)
 }

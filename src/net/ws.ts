@@ -20,7 +20,7 @@ export {
   sendByoSwitchOnce,
   setPresenceThread,
 } from './ws/announce'
-export { connect, disconnect, forceReconnect, isBadAuth } from './ws/connect'
+export { connect, connectIfWanted, disconnect, forceReconnect, isBadAuth } from './ws/connect'
 export {
   type ConnectionDetail,
   type ConnectionState,

@@ -5,7 +5,7 @@ import { setError } from '@/ui/notify'
 import { isAudioInterruption } from '@/util/audio-interruption'
 import { messageOf } from '@/util/read'
 import { call, playback } from './blocks'
-import { NVC } from './stand-ins'
+import { NVC } from './shell'
 
 export function stopPlayback(reason: string, bargeSent = false): void {
   playback.now?.stopPlayback(reason, bargeSent)

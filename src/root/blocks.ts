@@ -1,5 +1,6 @@
 /** The blocks that come after the first screen, each with the frames that wait for it. */
 
+import { hasShellPlugin, inNativeShell, shellPlatform } from '@/util/native-shell'
 import { FRAME } from '@/wire/frames'
 import { lateBlock } from './late'
 
@@ -61,3 +62,13 @@ export const members = lateBlock(() => import('./wiring/members'), {
 export const me = lateBlock(() => import('./wiring/me'))
 
 export const call = lateBlock(() => import('./wiring/call'), { needs: [uplink, voiceSettings] })
+
+export const nativeCall = lateBlock(() => import('./wiring/native-call'), { needs: [call], when: inNativeShell })
+
+export const nativeChat = lateBlock(() => import('./wiring/native-chat'), {
+  needs: [call],
+  when: () => hasShellPlugin('NativeChatInteraction'),
+})
+
+/** Android's tokens are another push service's, which the cloud cannot use. */
+export const nativePush = lateBlock(() => import('./wiring/native-push'), { when: () => shellPlatform() === 'ios' })

@@ -16,11 +16,11 @@ import { getBackend, saveBackend } from '@/net/backend'
 import { reportClientError } from '@/net/client-error'
 import { local } from '@/net/storage'
 import { onGuardedFailure } from '@/util/attempt'
+import { hasShellPlugin, inNativeShell } from '@/util/native-shell'
 import { messageOf } from '@/util/read'
 import { openConnection } from './connection'
 import { fetchLateBlocks } from './late'
 import { openDeferredThread } from './open-thread'
-import { NCI } from './stand-ins'
 
 /** A page that stops on the way keeps this mark in its corner. */
 export function markStarting(): void {
@@ -50,8 +50,11 @@ export async function boot(): Promise<void> {
   void openConnection()
   settleLoginGate()
 
-  NCI.install()
+  // No native composer will come for which the page's head could be holding ours back.
+  if (!hasShellPlugin('NativeChatInteraction')) delete document.documentElement.dataset.nativeShell
   showVersion('✓')
+  // A shell has the files at hand, and its first screen is not whole without the bridges.
+  if (inNativeShell()) fetchLateBlocks()
   // Once the first screen is painted. A hidden page paints nothing: there the first frame for a block fetches it.
   requestAnimationFrame(() => setTimeout(fetchLateBlocks))
 }

@@ -29,7 +29,7 @@ import { call, playback, uplink, work } from './blocks'
 import { onMsg } from './dispatch'
 import { clearReauthIdentityBoundary } from './identity'
 import { inTurn } from './in-turn'
-import { NVC } from './stand-ins'
+import { NVC } from './shell'
 import { agentStatusMap, benchTerminal, replyBooks, root } from './state'
 import { MF } from './wiring/transcript'
 
@@ -48,7 +48,7 @@ export async function openConnection(): Promise<void> {
   root.active = true
   // A native call that survived a reload keeps the line it has.
   const callHasLine = await NVC.bootstrap().catch(() => false)
-  if (!callHasLine) void connect()
+  if (!callHasLine && root.active) void connect()
 }
 
 /** The user is about to send something. */
@@ -109,7 +109,7 @@ function onBlip(closeCode: number | undefined): void {
 }
 
 /** A turn's closing frames come only over the connection it began on. True when the open thread had such a turn. */
-function dropInflightReplies(): boolean {
+export function dropInflightReplies(): boolean {
   const wasReplying = activeBrain in replyBooks.replyingByBrain
   clearTable(...Object.values(replyBooks))
   MF.reset()

@@ -11,13 +11,16 @@ import { onWipe } from '@/util/wipe'
 
 /** "Not now" was pressed on this page. A soft refusal: nothing is stored, and the next send asks again. */
 let declined = false
+/** It stands in the footer, which the native surface takes off the page. */
+let hint: HTMLElement
 let releaseDialog: (() => void) | undefined
 
 export function wireConsent(): void {
   byId('consent_agree').onclick = acceptConsent
   byId('consent_decline').onclick = declineConsent
   byId('consent_close').onclick = hideConsent
-  byId('consentHint').onclick = () => showConsent(false)
+  hint = byId('consentHint')
+  hint.onclick = () => showConsent(false)
   initConsentWeb({
     hasConsent: hasAiConsent,
     clearConsent: clearAiConsent,
@@ -66,7 +69,7 @@ function declineConsent(): void {
 
 function hideConsent(): void {
   byId('consentgate').classList.remove('open')
-  byId('consentHint').hidden = hasAiConsent() || !declined
+  hint.hidden = hasAiConsent() || !declined
   releaseDialog?.()
   releaseDialog = undefined
 }

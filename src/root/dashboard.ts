@@ -14,7 +14,7 @@ import { sameThread, uKey } from '@/util/brain-id'
 import { asNumber, asText } from '@/util/read'
 import { noteServerTs } from '@/util/server-clock'
 import type { AgentRow, Dashboard, McpEndpoint, ThreadId } from '@/wire/types'
-import { attach, me, members, ownKey, steer, voiceSettings, work } from './blocks'
+import { attach, me, members, nativePush, ownKey, steer, voiceSettings, work } from './blocks'
 import { fileAccountFigures, fileAgentRow } from './dashboard/caches'
 import { renderLocalAgent } from './dashboard/pairing'
 import { askAgainForTexts } from './dashboard/texts'
@@ -39,7 +39,7 @@ const CONSUMERS: Record<string, Step[]> = {
 
   'endpoints and switches': [({ mcpEndpoints }) => takeMcpEndpoints(mcpEndpoints)],
 
-  push: [resubscribePushOnce],
+  push: [resubscribePushOnce, (dash) => nativePush.now?.nativePushOnDash(dash)],
 
   'notification question and awaited agent': [askNotifyOnce, checkPendingLocalBrain],
 

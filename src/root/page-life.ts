@@ -8,8 +8,8 @@ import { consentGateBusy } from '@/ui/consent-web'
 import { initKeyboardFit } from '@/ui/keyboard-fit'
 import { armPending } from '@/util/pending'
 import { onAudioInterruption, stopPlayback } from './audio'
-import { call, playback, work } from './blocks'
-import { CALLKA, NVC } from './stand-ins'
+import { call, nativeCall, playback, work } from './blocks'
+import { CALLKA, NVC } from './shell'
 import { replyBooks, root } from './state'
 
 const PROBE_MS = 5000
@@ -32,7 +32,8 @@ function onHide(): void {
 /** No audio resumes here: coming back must not take the sound from a phone call or from music. */
 function onWake(): void {
   call.now?.onPageVisible()
-  if (root.active && !NVC.owns()) {
+  if (NVC.owns()) void nativeCall.now?.drain()
+  else if (root.active) {
     // A socket that slept may only look open.
     if (getReadyState() > WebSocket.OPEN) void connect()
     else probeAlive(PROBE_MS)

@@ -39,6 +39,7 @@ test.each([
   [{ ok: false }, '', undefined, t('err.not_connected_send')],
 ])("the shell's answer %j to a hold is told as it is", async (answer, result, said, error) => {
   errorLine.textContent = ''
+  vi.stubGlobal('__uvraNativeSurfaceLive', true)
   const { controller, world } = nativeCall(async () => answer)
   controller.press()
   expect([await controller.release(), errorLine.textContent]).toEqual([result, error])

@@ -7,7 +7,6 @@ import { t } from '@/i18n'
 import { local } from '@/net/storage'
 import { reportVoiceError } from '@/net/voice-report'
 import { mayFail } from '@/util/attempt'
-import { inNativeShell } from '@/util/native-shell'
 import { flatten } from '@/util/pcm'
 import { asRecord, asText } from '@/util/read'
 import { createControls, type Pickup } from './call-ptt/controls'
@@ -200,7 +199,7 @@ export function createCallPickup(deps: PickupDeps) {
   }
 
   function redraw(): void {
-    if (native || inNativeShell()) {
+    if (window.__uvraNativeSurfaceLive) {
       deps.syncNative()
       return
     }

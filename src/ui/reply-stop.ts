@@ -114,14 +114,14 @@ export function isStopped(thread: ThreadId, turn: TurnId): boolean {
 }
 
 /** Worked out anew each time, never read from the drawing. */
-function replyStopActive(): boolean {
+export function replyStopActive(): boolean {
   if (!deps?.replying(deps.brain())) return false
   return !deps.ta.value.trim() && !deps.staged() && !deps.editing()
 }
 
 /** The silence here holds even if the cloud never hears of it. */
-function stopReplyNow(): void {
-  if (!deps || deps.loginBlocked()) return
+export function stopReplyNow(): void {
+  if (!deps || !replyStopActive() || deps.loginBlocked()) return
   const thread = deps.brain()
   for (const turn of deps.turns(thread)) {
     if (!isStopped(thread, turn)) stopped.push({ thread, root: rootTurn(turn) })

@@ -45,3 +45,10 @@ export function shellPlugin(name: string): PluginHandle | undefined {
 export function hasShellPlugin(name: string): boolean {
   return inNativeShell() && (window.Capacitor?.isPluginAvailable?.(name) ?? Boolean(window.Capacitor?.Plugins?.[name]))
 }
+
+/** Runs an operation of a plugin. One that is missing is refused in the same way as one that the shell lacks. */
+export async function askShell(plugin: string, operation: string, ...args: unknown[]): Promise<unknown> {
+  const handle = shellPlugin(plugin)
+  if (!handle?.[operation]) throw new Error(`${plugin}.${operation} is not implemented`)
+  return handle[operation](...args)
+}

@@ -17,6 +17,8 @@ export interface DeviceOptions {
   consented?: boolean
   /** In local storage before the first visit. */
   storage?: Record<string, string>
+  /** Where the pages come from, when not from the service's own address. */
+  origin?: string
   /** The first page. With null nothing is loaded yet: prepare `page` or `context`, then `visit`. */
   path?: string | null
   /** Puts the page's time under the control of `page.clock`. */
@@ -73,6 +75,7 @@ const BUBBLE_TRIMMINGS = '.msgfate, .qmark, .sendwait, .tk, .qblk, .voice, butto
 
 export async function openDevice(browser: Browser, cloud: Cloud, name: string, options: DeviceOptions) {
   const { size = 'phone', colorScheme = 'dark', locale = 'en-US', account = cloud.me, consented = true } = options
+  const { origin = cloud.url } = options
   const storage = table<string>()
   if (account) storage.ew_backend = JSON.stringify({ mode: 'cloud', token: cloud.token(account) })
   if (account) storage.ew_acct = JSON.stringify({ email: account.email })
@@ -84,8 +87,9 @@ export async function openDevice(browser: Browser, cloud: Cloud, name: string, o
     colorScheme,
     locale,
     timezoneId: 'UTC',
-    baseURL: cloud.url,
-    storageState: { cookies: [], origins: [{ origin: cloud.url, localStorage }] },
+    baseURL: origin,
+    ignoreHTTPSErrors: true,
+    storageState: { cookies: [], origins: [{ origin, localStorage }] },
   })
   context.setDefaultTimeout(WAIT_MS)
   await context.addCookies([{ name: DEVICE_COOKIE, value: name, url: cloud.url, httpOnly: true }])

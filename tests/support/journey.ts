@@ -17,6 +17,8 @@ export { expect }
 
 interface Fixtures {
   browser: Browser
+  /** Whether the service speaks https and wss. */
+  tls: boolean
   cloud: Cloud
   /** Opens one more device. A signed-in one at the app's own page is connected when it is handed over. */
   device: (options?: DeviceOptions) => Promise<Device>
@@ -43,9 +45,11 @@ export const test = base.extend<Fixtures>({
     { scope: 'file' },
   ],
 
-  async cloud({}, use) {
-    const cloud = await createCloud({ appDir: join(inject('buildDir'), 'dist') })
-    if (LAG_MS > 0) cloud.url = await lagging(cloud.url, LAG_MS)
+  tls: false,
+
+  async cloud({ tls }, use) {
+    const cloud = await createCloud({ appDir: join(inject('buildDir'), 'dist'), tls })
+    if (LAG_MS > 0 && !tls) cloud.url = await lagging(cloud.url, LAG_MS)
     await use(cloud)
     cloud.close()
   },

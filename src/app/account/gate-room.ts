@@ -5,14 +5,14 @@ import { onAuthView, openAuthGate } from '@/ui/auth-gate'
 import { authViews, showAuthView } from '@/ui/auth-views'
 import { isEnter } from '@/ui/dom'
 import { isRemember, setRemember } from './remembered'
-import { authSetMode, doAuthSubmit, openEmptyForm } from './sign-in'
+import { authSetMode, doAuthSubmit, type FormMode, openEmptyForm } from './sign-in'
 import { ACCT, onAccountChange, pendingVerify } from './state'
 import { gateBack, noteGateView, renderAccountSwitch } from './switcher'
 import { doVerify, enterApp, leaveVerify } from './verify'
 import '@/ui/account-rows.css'
 
 export { authSetMode } from './sign-in'
-export { mountSwitcher } from './switcher'
+export { gateBack, gateBackable, mountSwitcher, nativeFillEmail, nativeFillId } from './switcher'
 export { openVerify } from './verify'
 
 export function wireAuth(): void {
@@ -57,6 +57,20 @@ export function wireAuth(): void {
     if (view !== 'authVerify') verify.sub.textContent = ''
     noteGateView(view)
   })
+}
+
+/** What was typed into a shell's own form goes through ours. */
+export function submitForm(mode: FormMode, email: string, password: string): Promise<void> {
+  const { main } = authViews()
+  main.email.value = email
+  main.password.value = password
+  authSetMode(mode)
+  return doAuthSubmit()
+}
+
+export function submitReset(email: string): Promise<void> {
+  authViews().reset.email.value = email
+  return doRequestReset()
 }
 
 function onSubmit(form: HTMLFormElement, submit: () => Promise<void>): void {

@@ -33,6 +33,7 @@ const UPDATE_CHECK_MS = 3000
 
 /** The label of the sign-out key while it waits for its second tap. */
 let armedLabel: HTMLElement | null = null
+let quietingDown = 0
 
 /** Makes `token` the running session. False when the old audio would not stop or a later change took over. */
 export async function authOnSession(token: string, { account, keepGate, stillWanted }: CommitOptions = {}) {
@@ -75,6 +76,11 @@ export async function doLogout(): Promise<boolean> {
   deps.goHome()
   enforceLoginGate()
   return true
+}
+
+/** The person is still signed in, but on the way out: nothing new may be set up in their name. */
+export function isLeaving(): boolean {
+  return quietingDown > 0
 }
 
 /** Two taps, because the system's own confirm dialog is not reliable in the shells' web views. */
@@ -135,12 +141,14 @@ export function blankToken(): void {
 
 /** Push and audio stop side by side, so that waiting for the service never keeps a microphone open. */
 async function quietDown(): Promise<boolean> {
+  quietingDown++
   attempt('account', deps.clearStaged)
   const pushGone = deps.unsubscribePushForIdentityBoundary()
   clearPendingByo()
-  if (!(await attemptAsync('account', deps.stopAudioForIdentityBoundary))) return false
-  await pushGone
-  return true
+  const quiet = (await attemptAsync('account', deps.stopAudioForIdentityBoundary)) === true
+  if (quiet) await pushGone
+  quietingDown--
+  return quiet
 }
 
 /** The socket goes first: a late frame of the old account must find no way in. */

@@ -23,7 +23,7 @@ interface NativeCall {
   /** It has the line and the audio, or is about to take or return them. */
   owns(): boolean
   /** False where there is no runtime to use. */
-  start(): Promise<boolean>
+  start(stillWanted: () => boolean): Promise<boolean>
   /** True once the runtime has confirmed it. */
   stop(keepOffline: boolean): Promise<boolean>
   takeStartFailure(): NativeStartFailure | null
@@ -38,7 +38,6 @@ interface KeepAlive {
   held(): boolean
   start(options: { lang: string }): Promise<boolean>
   stop(): Promise<unknown>
-  reset(): Promise<unknown>
 }
 
 export let deps: CallDeps

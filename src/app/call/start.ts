@@ -62,7 +62,7 @@ export async function startVoice(): Promise<void> {
   try {
     if (stuck && deps.NVC.owns()) await mayFail('call', () => deps.NVC.stop(false))
     if (overtaken(generation)) return
-    const native = await deps.NVC.start()
+    const native = await deps.NVC.start(() => generation === voiceStartGeneration)
     if (overtaken(generation)) return
     if (native) goLive({ native, pickup: deps.NVC.pickupCapability() })
     else await startWebCall(generation)
@@ -74,6 +74,15 @@ export async function startVoice(): Promise<void> {
       updateOrb()
     }
   }
+}
+
+/** The shell's call has outlived a reload. How it picks up the voice is not known, so there is no key for that. */
+export function showAdoptedCall(): void {
+  setRunning(true)
+  setNativeCallRunning(true)
+  setStarting(false)
+  updateOrb()
+  void keepAwake()
 }
 
 async function startWebCall(generation: number): Promise<void> {

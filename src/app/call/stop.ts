@@ -40,11 +40,7 @@ export function hangUp(): Promise<boolean> {
 export async function stopVoice(keepOffline = false): Promise<boolean> {
   const native = isNative()
   const heldMic = running && !native
-  bumpVoiceStartGeneration()
-  CALLPTT.callEnded()
-  attempt('call', closeWebCall)
-  setStarting(false)
-  armCallSilenceWatch(false)
+  stopListening()
 
   const stopped = !native || (await deps.NVC.stop(keepOffline))
   setRunning(!stopped)
@@ -62,6 +58,15 @@ export async function stopVoice(keepOffline = false): Promise<boolean> {
   }
   updateOrb()
   return stopped
+}
+
+/** The shell's call is over, whoever ended it. */
+export function showCallEnded(): void {
+  stopListening()
+  setRunning(false)
+  setNativeCallRunning(false)
+  comeToRest()
+  updateOrb()
 }
 
 /** Ends whatever holds a microphone. True when it is known to be off. */
@@ -91,6 +96,14 @@ export function closeIdleCtx(): void {
 
 function isNative(): boolean {
   return nativeCallRunning || deps.NVC.owns()
+}
+
+function stopListening(): void {
+  bumpVoiceStartGeneration()
+  CALLPTT.callEnded()
+  attempt('call', closeWebCall)
+  setStarting(false)
+  armCallSilenceWatch(false)
 }
 
 function comeToRest(): void {

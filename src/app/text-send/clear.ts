@@ -5,7 +5,7 @@
 
 import { t } from '@/i18n'
 import { newClientMessageId } from '@/net/message-id'
-import { wsSendConfirmed } from '@/net/ws'
+import { getTransportOwner, wsSendConfirmed } from '@/net/ws'
 import { uiConfirm } from '@/ui/confirm'
 import { setError, toast } from '@/ui/notify'
 import { syncSendMode } from '@/ui/reply-stop'
@@ -24,6 +24,7 @@ import { activeBrain, clearBrainData, HS, renderThread } from '../thread'
 export interface ClearDeps {
   replyBooks: ReplyBooks
   ensureSession(): void
+  stopVoice(): Promise<unknown>
   /** True when the epoch was new, and the thread's local data is gone. */
   applyServerResetEpoch(thread: ThreadId, epoch: number): boolean
 }
@@ -43,6 +44,8 @@ const DONE_TOAST_MS = 2500
 let deps: ClearDeps
 /** By `clientMessageId`, which all tries of one clear share. */
 const pendingResets = new Map<string, PendingReset>()
+/** The one among them that a native call sent, before this page was here. */
+let adoptedId = ''
 
 export function initClear(given: ClearDeps): void {
   deps = given
@@ -69,6 +72,23 @@ export function onSessionReset({ brain, clientMessageId, resetEpoch }: Down<'ses
   else if (isNew && (!brain || sameThread(brain, activeBrain))) renderThread()
 }
 
+export function setNativeHydratedSessionReset({ id, brain }: { id: string; brain: ThreadId }): void {
+  if (pendingResets.has(id)) return
+  adoptedId = id
+  pendingResets.set(id, {
+    thread: brain,
+    settle(received) {
+      clearNativeHydratedSessionReset()
+      if (received) renderThread()
+    },
+  })
+}
+
+export function clearNativeHydratedSessionReset(): void {
+  pendingResets.delete(adoptedId)
+  adoptedId = ''
+}
+
 export function cancelPendingSessionResets(): void {
   for (const { settle } of pendingResets.values()) settle(false)
   pendingResets.clear()
@@ -89,6 +109,8 @@ function clearCurrentConversation(): void {
 async function clearConversation(thread: ThreadId): Promise<void> {
   const samePerson = watchIdentity()
   const received = !isResetPending(thread) && (await resetWithReceipt(thread))
+  // The runtime would go on trying, and clear the thread later without a word.
+  if (!received && samePerson() && getTransportOwner() === 'native') await deps.stopVoice()
   if (!samePerson()) return
   if (received) forgetConversation(thread)
   else setError(t('err.not_connected_send'), FAILED_ERROR_MS)

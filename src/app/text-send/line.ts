@@ -32,6 +32,8 @@ export interface Line {
 
 /** One line at a time: while this is set, further presses are ignored. */
 export let textSendPending = false
+/** Its words. */
+export let textInFlight = ''
 let deps: LineDeps
 
 export function initLine(given: LineDeps): void {
@@ -47,6 +49,7 @@ export async function sendTextLine(text: string, quote?: QuoteRef): Promise<bool
   const frame = textFrame(line, Date.now())
   const parked = mustWait()
   textSendPending = true
+  textInFlight = text
   try {
     const accepted = parked || (await wsSendForCurrentIdentity(frame))
     if (!accepted || !samePerson()) return false
@@ -59,6 +62,7 @@ export async function sendTextLine(text: string, quote?: QuoteRef): Promise<bool
 
 export function releaseLine(): void {
   textSendPending = false
+  textInFlight = ''
 }
 
 export function textFrame({ cmid, brain, text, quote }: Line, createdAt: number): Up<'text'> {

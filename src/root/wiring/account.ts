@@ -4,15 +4,15 @@ import { initAccount } from '@/app/account'
 import { initWebPush, unsubscribePushForIdentityBoundary } from '@/app/web-push'
 import { goToList } from '@/ui/tabnav'
 import { stopAudioForIdentityBoundary } from '../audio'
-import { attach } from '../blocks'
+import { attach, nativePush } from '../blocks'
 import { enforceConsentGate } from '../consent'
 import { firstDayAutoOpen } from '../first-day'
 import { resetLocalHistoryForIdentitySwitch, yieldToOtherTab } from '../identity'
-import { NCI, NVC, nativePushLogout } from '../stand-ins'
+import { NCI, NVC } from '../shell'
 import { root } from '../state'
 
 export function wireAccount(): void {
-  initWebPush({ nativeOwnsTransport: NVC.owns, nativePushLogout })
+  initWebPush({ nativeOwnsTransport: NVC.owns, nativePushLogout: async () => nativePush.now?.nativePushLogout() })
   initAccount({
     setActive: (wanted) => {
       root.active = wanted

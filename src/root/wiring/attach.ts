@@ -23,8 +23,8 @@ import { urlTail } from '@/util/hist-entry'
 import { stagedHistoryWriter } from '@/util/hist-merge'
 import { onWipe } from '@/util/wipe'
 import type { ThreadId } from '@/wire/types'
+import { nativeChat } from '../blocks'
 import { ensureSession } from '../connection'
-import { fillNativeComposer, initNativeComposerMenus, NCI } from '../stand-ins'
 import { root, slashByBrain } from '../state'
 import { composerParts } from './sending'
 
@@ -50,11 +50,10 @@ export function wire(): void {
     beginSend,
     pushHist: stagedHistoryWriter(() => hist, addLive, urlTail),
   })
-  initAttach({ ta, attachBtn, fileInput, pickAttachments: (labels) => NCI.pickAttachments(labels) })
+  initAttach({ ta, attachBtn, fileInput, pickAttachments: (labels) => nativeChat.now?.pickAttachments(labels) })
 
-  initSlashMenu({ ta, menu, onFill: fillNativeComposer, getSkills })
+  initSlashMenu({ ta, menu, onFill: (text) => nativeChat.now?.fillNativeComposer(text) ?? false, getSkills })
   plusMenu = initPlusMenu({ plusBtn, attachBtn })
-  initNativeComposerMenus({ ta, menu, plus: plusMenu })
   onLangChange(slashRefresh)
   if (ta === document.activeElement) updateSlashDraft(ta.value)
 }

@@ -7,7 +7,7 @@ import { flushNativeTerminalDiagnostics } from '@/net/native-terminal-diagnostic
 import { initRecIndicator } from '@/ui/rec-indicator'
 import { onMicInterrupted } from '../audio'
 import { ensureSession } from '../connection'
-import { CALLKA, NCI, NVC } from '../stand-ins'
+import { CALLKA, NCI, NVC } from '../shell'
 import { footer } from './talk'
 
 export { callStatusText, hangUp, onPageHidden, onPageVisible, releaseMic, stopVoice, toggleCall } from '@/app/call'

@@ -1,5 +1,6 @@
 /** Thread ids and names, and the lines of the chat header. */
 
+import { nativeCallRunning } from '@/app/call-state'
 import { _activity, _activityAt, connLine, initHeadStatus, setStatus } from '@/app/head-status'
 import { onLangChange } from '@/app/on-lang'
 import { activeBrain } from '@/app/thread'
@@ -11,7 +12,7 @@ import { agentIdOf, initBrainId } from '@/util/brain-id'
 import { initBrainName } from '@/util/brain-name'
 import { shouldClearStaleStatus } from '@/util/status-selfheal'
 import { aiIsSpeaking } from '../audio'
-import { call } from '../blocks'
+import { call, nativeCall } from '../blocks'
 import { getAgentName } from '../roster'
 import { agentStatusMap, replyBooks, root } from '../state'
 
@@ -49,7 +50,7 @@ function clearStaleStatus(): void {
     thinking: isThinking(),
     activity: _activity,
     sinceMs: Date.now() - _activityAt,
-    speaking: aiIsSpeaking(),
+    speaking: aiIsSpeaking() || (nativeCallRunning && nativeCall.now?.nativeSpeaking === true),
     replying: activeBrain in replyBooks.replyingByBrain,
     agentBusy: agentStatusMap[agentIdOf(activeBrain)]?.busy === true,
   })

@@ -4,7 +4,7 @@ import { setStatus } from '@/app/head-status'
 import { wirePlatformLate } from '@/app/platform'
 import { initNotify } from '@/ui/notify'
 import { initPressFeedback } from '@/ui/press'
-import { NCI } from '../stand-ins'
+import { NCI } from '../shell'
 
 export function wireKit(): void {
   initNotify(document.getElementById('toast'), document.getElementById('status-error'), setStatus)

@@ -9,7 +9,7 @@ import { onBackendChange } from '@/net/backend'
 import { initOutbox, outboxRelease } from '@/net/outbox'
 import { releaseMic } from '../audio'
 import { steer } from '../blocks'
-import { NVC } from '../stand-ins'
+import { NVC } from '../shell'
 import { root } from '../state'
 
 /** Nothing that the user said or wrote leaves the device without login and consent. */

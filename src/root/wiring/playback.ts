@@ -2,6 +2,7 @@
 
 import { callUnderWay, pttRecording } from '@/app/call-state'
 import { getMicStream, stopTracks } from '@/app/mic'
+import { NA } from '@/app/platform'
 import { initPlayback } from '@/app/playback'
 import { initVoiceReport } from '@/net/voice-report'
 import { getCtx, initAudioContext, toneCtx } from '@/ui/audio-context'
@@ -9,7 +10,7 @@ import { initSfx } from '@/ui/sfx'
 import { releaseMic } from '../audio'
 import { work } from '../blocks'
 import { ensureSession } from '../connection'
-import { NA, NCI, NVC } from '../stand-ins'
+import { NCI, NVC } from '../shell'
 
 export {
   aiIsSpeaking,

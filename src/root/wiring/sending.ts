@@ -10,7 +10,7 @@ import { initReplyStop } from '@/ui/reply-stop'
 import { SFX } from '@/ui/sfx'
 import { agentIdOf } from '@/util/brain-id'
 import type { ThreadId } from '@/wire/types'
-import { stopPlayback } from '../audio'
+import { releaseMic, stopPlayback } from '../audio'
 import { attach, playback, work } from '../blocks'
 import { ensureSession } from '../connection'
 import { applyServerResetEpoch } from '../dashboard'
@@ -47,6 +47,7 @@ export function wireSending(): void {
     replyBooks,
     ensureSession,
     applyServerResetEpoch,
+    stopVoice: () => releaseMic(false),
     SFX,
     slashMenuOpen: () => attach.now?.slashMenuOpen() ?? false,
     hasStaged,

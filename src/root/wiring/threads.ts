@@ -1,6 +1,7 @@
 /** The history, the thread on screen, and the tools of the log. */
 
 import { brainSettingsCache, replayBrainSettings } from '@/app/brain-settings'
+import { nativeCallRunning } from '@/app/call-state'
 import { showThreadStatus } from '@/app/head-status'
 import { updateRelayUi } from '@/app/onboard'
 import { markTextSendFailed } from '@/app/text-send'
@@ -15,7 +16,7 @@ import { syncSendMode } from '@/ui/reply-stop'
 import { endThinking } from '@/ui/thinkline'
 import { agentIdOf } from '@/util/brain-id'
 import type { ThreadId } from '@/wire/types'
-import { attach, members, ownKey, playback, steer, voiceSettings, work } from '../blocks'
+import { attach, members, nativeCall, ownKey, playback, steer, voiceSettings, work } from '../blocks'
 import { afterHistoryFrame } from '../connection'
 import { updateBrainName } from '../header'
 import { agentStatusMap, replyBooks } from '../state'
@@ -46,6 +47,7 @@ export function wireThreads(): void {
       replayBrainSettings,
       () => voiceSettings.now?.renderSpeakToggle(),
       () => attach.now?.followThread(),
+      () => nativeCallRunning && nativeCall.now?.updateContext(),
       () => steer.now?.followThread(),
       () => ownKey.now?.renderByo(),
       () => work.now?.followThread(),

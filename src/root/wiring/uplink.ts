@@ -3,7 +3,7 @@
 import { initVoiceUplink, onNoInput, onTranscript } from '@/app/voice-uplink'
 import { FRAME } from '@/wire/frames'
 import type { FrameHandlers } from '@/wire/types'
-import { NVC } from '../stand-ins'
+import { NVC } from '../shell'
 import { mayLeave } from './line'
 import { MF } from './transcript'
 

@@ -39,7 +39,9 @@ export function startQuote(entry: HistEntry): void {
   const quote = { seq: seqOf(entry), ts: timeOf(entry), r: entry.r, text: quoteText(entry), ...(who && { who }) }
   const close = h('button', { class: 'iconbtn', 'aria-label': t('hist.quote_cancel'), onclick: cancel }, icon('x'))
   pending = { quote, bar: h('div', { class: 'hqbar' }, h('div', { id: 'hqtext' }, ...wording(quote)), close) }
-  tools.composeRow.before(pending.bar)
+  // Where the shell draws the composer, ours is off the page.
+  if (tools.composeRow.isConnected) tools.composeRow.before(pending.bar)
+  else document.getElementById('logwrap')?.append(pending.bar)
   tools.composer.setAttribute('aria-describedby', 'hqtext')
   tools.composer.focus()
 }

@@ -1,0 +1,23 @@
+/** Inside the shells: the iPhone's native call, and Android's keep-alive for the page's own. */
+
+import { initNativeCall } from '@/app/native-call'
+import { createCallKeepAlive } from '@/net/native-call-keepalive'
+import { dropInflightReplies } from '../connection'
+import { onMsg } from '../dispatch'
+import { clearReauthIdentityBoundary } from '../identity'
+import { inTurn } from '../in-turn'
+import { composerParts } from './sending'
+
+export * from '@/app/native-call'
+
+export const keepAlive = createCallKeepAlive()
+
+export function wire(): void {
+  initNativeCall({
+    tray: composerParts.attachPrev,
+    onMsg,
+    reauth: () => void clearReauthIdentityBoundary(),
+    dropInflightReplies: () => inTurn(dropInflightReplies),
+  })
+  void keepAlive.reset()
+}

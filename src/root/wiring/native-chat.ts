@@ -1,0 +1,18 @@
+/** Inside the shells: the native composer and sign-in curtain. */
+
+import { install } from '@/app/native-chat'
+import { initNativeComposerMenus } from '@/app/native-composer-menus'
+import { byId } from '@/ui/dom'
+import { showConsent } from '../consent'
+import { plusMenu } from './attach'
+import { composerParts } from './sending'
+import { footer } from './talk'
+
+export { formFills, pickAttachments, sync } from '@/app/native-chat'
+export { fillNativeComposer } from '@/app/native-composer-menus'
+
+export function wire(): void {
+  const { composeEl, ta, orb } = footer
+  initNativeComposerMenus({ menu: composerParts.menu, plus: plusMenu })
+  install({ composeEl, ta, talkbar: orb, vtoggle: byId('vtoggle'), showConsent })
+}

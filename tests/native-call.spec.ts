@@ -1,0 +1,344 @@
+/** The iPhone's native call, against everything that its runtime may do. Never two connections, and none lost. */
+
+import { t } from '@/i18n'
+import type { Fields } from '../cloud/service'
+import { PASSWORD } from './support/account'
+import { type Cloud, expect } from './support/journey'
+import { plugMicrophone } from './support/microphone'
+import { type InShell, test } from './support/shell'
+
+declare global {
+  interface Window {
+    /** Lets the answer through that `withholdAnswer` keeps back. */
+    letAnswer?(): void
+    /** Counted down by the runtime's answers; at 0 one is kept back. */
+    answersLeft: number
+  }
+}
+
+/** What an operation does instead: nothing ever, refuse with a code, or answer with other fields. */
+type Misdeed = 'silent' | { code: string } | { answer: Fields } | { instead: Fields }
+
+const NOT_CONNECTED = 'Not connected yet'
+const ios = { platform: 'ios' } as const
+
+function misbehave({ page }: InShell, operations: Record<string, Misdeed | null>): Promise<void> {
+  return page.evaluate((operations) => {
+    for (const [op, how] of Object.entries(operations)) {
+      window.__shell.on('AudioSession', op, async (_, usual) => {
+        if (!how) return usual()
+        if (how === 'silent') return new Promise(() => {})
+        if ('code' in how) throw Object.assign(new Error('Refused'), how)
+        return 'instead' in how ? how.instead : Object.assign({}, await usual(), how.answer)
+      })
+    }
+  }, operations)
+}
+
+async function expectUsable(phone: InShell, cloud: Cloud, words = 'Still here'): Promise<void> {
+  await phone.tap('send', { text: words })
+  await expect.poll(() => cloud.texts('assistant')).toContain(words)
+}
+
+test('a reload in a call: it is adopted with what was said meanwhile, and its end is told once', async ({
+  shell,
+  cloud,
+}) => {
+  const phone = await shell(ios)
+  await phone.open('assistant')
+  await phone.startCall()
+  const connects = cloud.journal.of('connect').length
+
+  await phone.reload()
+  await phone.shows({ running: true, pickup: '' })
+  await phone.expectLine('runtime')
+  expect(
+    cloud.journal
+      .of('connect')
+      .slice(connects)
+      .filter(({ query }) => query.rsid),
+  ).toEqual([])
+  await phone.open('agent:nova')
+  expect(await phone.calls('updateCall')).toContainEqual({ brain: 'agent:nova', lang: 'en' })
+  await phone.open('assistant')
+  await expectUsable(phone, cloud)
+
+  await phone.page.evaluate(() => window.__shell.endCall('audio-start-failed'))
+  await phone.shows({ running: false })
+  expect(await phone.error()).toContain("The microphone couldn't be opened")
+  await phone.expectLine('page')
+  await cloud.until('client_voice_error', ({ terminal_reason }) => terminal_reason === 'audio-start-failed')
+
+  await phone.reload()
+  await phone.expectLine('page')
+  expect(await phone.error()).toBe('')
+  expect(await phone.calls('ackTerminalDiagnostics')).toEqual([{ sequence: 1 }])
+})
+
+test('a call of another account is not adopted', async ({ shell, cloud }) => {
+  const phone = await shell(ios)
+  await phone.startCall()
+  const other = cloud.account()
+  await phone.page.evaluate(
+    (token) => localStorage.setItem('ew_backend', JSON.stringify({ mode: 'cloud', token })),
+    cloud.token(other),
+  )
+  cloud.say('assistant', 'A secret of the first')
+  await phone.reload()
+  await phone.expectLine('page')
+  await phone.shows({ running: false })
+  await phone.open('assistant')
+  expect(await phone.bubbles()).toEqual([])
+})
+
+test('frames that are repeated or skipped, files that ride along, a line that drops', async ({ shell, cloud }) => {
+  const phone = await shell(ios)
+  await phone.open('assistant')
+  await phone.startCall()
+  await phone.page.evaluate(() => {
+    const { emit } = window.__shell
+    window.__shell.emit = (plugin, event, data) => {
+      const lost = JSON.stringify(data).includes('Lost on the way')
+      if (lost) window.__shell.emit = emit
+      else for (let times = event === 'frame' ? 2 : 1; times > 0; times--) emit(plugin, event, data)
+    }
+  })
+  cloud.script((turn) => turn.say('Said once'))
+  await expectUsable(phone, cloud)
+  await cloud.until('reply_end')
+  cloud.say('assistant', 'Lost on the way')
+  cloud.say('assistant', 'Behind the gap')
+  await expect.poll(phone.bubbles).toEqual(['Still here', 'Said once', 'Lost on the way', 'Behind the gap'])
+  await cloud.until('reconcile_state')
+
+  await phone.page.evaluate(() => {
+    const attachments = [{ dataBase64: btoa('Minutes'), name: 'minutes.txt', mime: 'text/plain' }]
+    window.__shell.on('NativeChatInteraction', 'pickAttachments', () => ({ attachments }))
+  })
+  await phone.tap('attachment')
+  await expect.poll(() => phone.calls('updateCall')).toContainEqual({ rideCount: 1 })
+  await phone.page.evaluate(() => window.__shell.say())
+  expect(await cloud.until('audio_start')).toMatchObject({ files: [{ name: 'minutes.txt' }] })
+  await phone.shows({ hasStaged: false })
+
+  await cloud.until('reply_end')
+  const readies = cloud.journal.frames('ready').length
+  cloud.faults.drop(phone)
+  await expect.poll(() => cloud.journal.frames('ready').length).toBeGreaterThan(readies)
+  cloud.say('assistant', 'After the drop')
+  await phone.bubble('After the drop').waitFor()
+  await phone.expectLine('runtime')
+  await expectUsable(phone, cloud, 'And on')
+})
+
+test('starts that fail say why, and leave the page its line', async ({ shell, cloud }) => {
+  const phone = await shell({ ...ios, fakeClock: true })
+  await phone.open('assistant')
+  const cases: [how: Misdeed, says: string, detail: string][] = [
+    [
+      { code: 'microphone-permission-denied:restricted' },
+      t('err.mic_restricted'),
+      'microphone-permission-denied_restricted',
+    ],
+    [
+      { code: 'audio-start-failed:NSOSStatusErrorDomain:561017449' },
+      t('err.mic_busy'),
+      'audio-start-failed_OSStatus_561017449',
+    ],
+    [{ answer: { uid: 'somebody' } }, t('err.call_start_failed'), 'uid_mismatch'],
+    [{ answer: { _nativeGeneration: 1 } }, t('err.call_start_failed'), 'stale_generation'],
+    [{ answer: { state: 'connecting' } }, t('err.call_start_failed'), 'state_connecting'],
+    ['silent', t('err.start_slow'), 'timeout'],
+  ]
+  for (const [at, [startCall, says, detail]] of cases.entries()) {
+    await misbehave(phone, { startCall })
+    await phone.tap('callToggle')
+    await expect.poll(() => phone.calls('startCall')).toHaveLength(at + 1)
+    if (startCall === 'silent') await phone.page.clock.fastForward(120_000)
+    await cloud.until('client_voice_error', (row) => row.kind === 'native_start_fail' && row.detail === detail)
+    await expect.poll(phone.error).toBe(says)
+    await phone.shows({ running: false, starting: false })
+    await phone.expectLine('page')
+  }
+  await expectUsable(phone, cloud)
+})
+
+test.for(['AudioSession', 'AudioSession.startCall'])(
+  'without %s the page carries the call',
+  async (absent, { shell }) => {
+    const phone = await shell({ ...ios, without: [absent] })
+    const mic = await plugMicrophone(phone)
+    await phone.tap('callToggle')
+    await expect.poll(phone.error).toBe(t('voicecall.native_fallback'))
+    await phone.shows({ running: true })
+    expect(await mic.open()).toBe(1)
+    await phone.expectLine('page')
+  },
+)
+
+test('whatever ends a running call, it no longer shows, and the app goes on', async ({ shell, cloud }) => {
+  const phone = await shell({ ...ios, fakeClock: true })
+  await phone.open('assistant')
+  const endCall = (reason: string) => phone.page.evaluate((reason) => window.__shell.endCall(reason), reason)
+  const wakeTo = async (drainEvents: Misdeed) => {
+    await misbehave(phone, { drainEvents })
+    await phone.setLocked(true)
+    await phone.setLocked(false)
+  }
+  const cases: [name: string, end: () => Promise<unknown>, says: string, keepsOffline?: true][] = [
+    ['an interruption', () => endCall('interruption-no-resume'), ''],
+    ['a lost network', () => endCall('network-retry-exhausted'), NOT_CONNECTED],
+    ['an unknown reason', () => endCall('engine-fell-over'), 'engine-fell-over'],
+    ['a drain without an answer', () => wakeTo('silent').then(() => phone.page.clock.fastForward(3500)), ''],
+    ['a drain of somebody else', () => wakeTo({ answer: { uid: 'somebody' } }), '', true],
+    [
+      'refused acknowledgements',
+      () => misbehave(phone, { ackEvents: { code: 'busy' } }).then(() => cloud.say('assistant', 'Hi')),
+      '',
+      true,
+    ],
+  ]
+  for (const [name, end, says, keepsOffline] of cases) {
+    await phone.page.clock.fastForward(10_000)
+    await phone.startCall()
+    await end()
+    await phone.shows({ running: false, pickup: '' })
+    if (says) expect(await phone.error(), name).toContain(says)
+    else expect(await phone.error(), name).toBe('')
+    if (!keepsOffline) await phone.expectLine('page')
+    await expectUsable(phone, cloud, `After ${name}`)
+    await phone.expectLine('page')
+  }
+
+  await misbehave(phone, { ackEvents: null })
+  await phone.startCall()
+  await endCall('auth-refresh-failed')
+  await phone.shows({ running: false, surface: 'auth', signedIn: false })
+  await phone.tap('authSubmit', { email: cloud.me.email, password: PASSWORD })
+  await phone.shows({ signedIn: true })
+  await phone.expectLine('page')
+})
+
+test('a refused frame returns to the field; a stop that is not confirmed keeps call and claim', async ({
+  shell,
+  cloud,
+}) => {
+  const phone = await shell(ios)
+  await phone.open('assistant')
+  await phone.startCall()
+  await misbehave(phone, { sendControl: { instead: { accepted: false } } })
+  await phone.tap('send', { text: 'Refused' })
+  await expect.poll(phone.error).toContain(NOT_CONNECTED)
+  await phone.shows({ draft: 'Refused' })
+  expect(await phone.bubbles()).toEqual([])
+
+  await misbehave(phone, { stopCall: { code: 'busy' } })
+  expect(await phone.call('shell', 'stopVoice')).toBe(false)
+  expect(await phone.call('shell', 'reclaimIfIdle')).toBe(false)
+  await phone.shows({ running: true })
+  expect(await phone.lines()).toEqual({ page: 0, runtime: 1, most: 1 })
+
+  await misbehave(phone, { stopCall: null })
+  await phone.tap('callToggle')
+  await phone.shows({ running: false })
+  await phone.expectLine('page')
+  await expectUsable(phone, cloud)
+})
+
+test('a claim that nobody holds is taken back', async ({ shell, expectedErrors }) => {
+  expectedErrors.push(/voice_transport_reclaimed/)
+  const phone = await shell(ios)
+  await phone.context.addInitScript(() =>
+    window.__shell?.on('AudioSession', '*', () => Promise.reject(new Error('Busy'))),
+  )
+  await phone.context.addInitScript(() => window.__shell?.on('AudioSession', 'addListener', (_, usual) => usual()))
+  await phone.reload()
+  await expect.poll(phone.error).toContain(NOT_CONNECTED)
+  expect(await phone.lines()).toMatchObject({ most: 0 })
+  expect(await phone.call('shell', 'reclaimIfIdle')).toBe(true)
+  await phone.expectLine('page')
+})
+
+/** Runs in the page. The operation itself is carried out; the page just does not hear of it yet. */
+function withholdAnswer(): void {
+  window.answersLeft = Number(sessionStorage.getItem('answers_left') ?? -1)
+  sessionStorage.removeItem('answers_left')
+  // However slow the machine, no wait for the runtime runs out.
+  const { setTimeout } = window
+  Object.assign(window, { setTimeout: (run: () => void, ms = 0) => setTimeout(run, ms < 2500 ? ms : 100 * ms) })
+  let subscribed = false
+  for (const op of ['addListener', 'getStatus', 'startCall', 'stopCall', 'drainEvents']) {
+    window.__shell.on('AudioSession', op, async (_, usual) => {
+      // The listeners are one wait.
+      const counts = op !== 'addListener' || !subscribed
+      subscribed ||= op === 'addListener'
+      const answer = structuredClone(await usual())
+      if (counts && window.answersLeft-- === 0) await new Promise<void>((go) => (window.letAnswer = go))
+      return answer
+    })
+  }
+}
+
+const OPERATIONS: [name: string, waits: number, begin: (phone: InShell, answers: number) => Promise<unknown>][] = [
+  ['start', 2, (phone, answers) => toggleCall(phone, answers)],
+  ['stop', 2, (phone, answers) => phone.startCall().then(() => toggleCall(phone, answers))],
+  [
+    'adoption',
+    3,
+    async (phone, answers) => {
+      await phone.startCall()
+      await phone.page.evaluate((answers) => sessionStorage.setItem('answers_left', String(answers)), answers)
+      await phone.reload()
+      await phone.shows({ signedIn: true })
+    },
+  ],
+]
+
+async function toggleCall(phone: InShell, answers: number): Promise<void> {
+  await phone.page.evaluate((answers) => Object.assign(window, { answersLeft: answers }) && 0, answers)
+  await phone.tap('callToggle')
+}
+
+test.for(OPERATIONS)('the world changes during each wait of a %s', async ([name, waits, begin], { shell, cloud }) => {
+  const phone = await shell({ ...ios, prepare: withholdAnswer })
+  const { page } = phone
+  await plugMicrophone(phone)
+  // Each gives what must be over before the outcome is judged.
+  const changes: Record<string, () => Promise<{ over?: Promise<unknown> }>> = {
+    stop: async () => ({ over: phone.call('shell', 'stopVoice') }),
+    'second start': async () => ({ over: phone.call('shell', 'startVoice') }),
+    hide: () => phone.setLocked(true).then(() => phone.setLocked(false).then(() => ({}))),
+    'sign-out': () => phone.tap('logout').then(() => ({ over: phone.shows({ signedIn: false }) })),
+  }
+
+  for (let answers = 0; answers < waits; answers++) {
+    for (const [change, make] of Object.entries(changes)) {
+      await page.evaluate(() => delete window.letAnswer)
+      await begin(phone, answers)
+      await page.waitForFunction(() => window.letAnswer)
+      // Its code is fetched now, so that the change is made before the answer passes.
+      await phone.call('shell', 'isBusy')
+      const { over } = await make()
+      await phone.call('shell', 'isBusy')
+      await page.evaluate(() => window.letAnswer?.())
+      await over
+
+      const goesOn = name !== 'stop' && (change === 'hide' || change === 'second start')
+      const where = `${change} after ${answers} answers`
+      await expect.poll(() => phone.call('shell', 'isBusy'), { message: where }).toBe(false)
+      if (change !== 'second start' || name !== 'stop') {
+        await phone.shows({ running: goesOn, starting: false })
+        await phone.expectLine(goesOn ? 'runtime' : 'page')
+      }
+
+      if (change === 'sign-out') {
+        await phone.tap('authSubmit', { email: cloud.me.email, password: PASSWORD })
+        await phone.shows({ signedIn: true })
+        await phone.tap('consentAccept')
+      }
+      expect(await phone.call('shell', 'stopVoice'), where).toBe(true)
+      await phone.shows({ running: false, starting: false })
+      await phone.expectLine('page')
+    }
+  }
+})
