@@ -126,7 +126,14 @@ test('limits are told; odd files break nothing; of a batch, what got through is 
   const { page } = phone
   await phone.open('assistant')
   await stopTime(phone)
-  await pick(phone, file('big.mp4', 'video/mp4', Buffer.alloc(UPLOAD_MAX_BYTES + 1)), file('second.mp4', 'video/mp4'))
+  // Made in the page: so many bytes would take the driver half a minute.
+  await page.locator('#file').evaluate((chooser: HTMLInputElement, size) => {
+    const picked = new DataTransfer()
+    picked.items.add(new File([new Uint8Array(size)], 'big.mp4', { type: 'video/mp4' }))
+    chooser.files = picked.files
+    chooser.dispatchEvent(new Event('change'))
+  }, UPLOAD_MAX_BYTES + 1)
+  await pick(phone, file('second.mp4', 'video/mp4'))
   expect(await phone.toast()).toBe('Only 1 video at a time')
   await phone.say('')
   await expect.poll(() => errorLine(phone)).toMatch(/^File too large \(over 25MB\)/)
