@@ -5,11 +5,14 @@ export type OrbState = '' | 'listening' | 'reading' | 'thinking' | 'speaking'
 /** Speech has an RMS of about 0.05 to 0.25. */
 const LEVEL_GAIN = 4
 const LEVEL_MEMORY = 0.6
+/** Each write costs the page a whole frame, more than hearing does. The style sheet glides from one to the next. */
+const BLOCKS_PER_WRITE = 4
 
 let orbs: HTMLElement[] = []
 let state: OrbState = ''
 let smoothed = 0
 let drawn = '0'
+let blocks = 0
 
 export function initOrb(...targets: HTMLElement[]): void {
   orbs = targets
@@ -28,31 +31,33 @@ export function setOrbState(next: OrbState = ''): void {
   }
   state = next
   if (state !== 'listening') {
-    smoothed = 0
+    smoothed = blocks = 0
     setOrbLevel(0)
   }
   dispatchEvent(new CustomEvent('uvra:orbstate', { detail: { state } }))
 }
 
 /** From 0 to 1. */
-export function setOrbLevel(value: number): void {
+export function setOrbLevel(value: number, draw = true): void {
   const level = value > 0 ? Math.min(value, 1) : 0
   const text = String(Math.round(level * 1000) / 1000)
-  if (text !== drawn) for (const { style } of orbs) style.setProperty('--lvl', text)
-  drawn = text
+  if (draw && text !== drawn) {
+    for (const { style } of orbs) style.setProperty('--lvl', text)
+    drawn = text
+  }
   dispatchEvent(new CustomEvent('uvra:orblevel', { detail: { level } }))
 }
 
 /** The orb swells with the user's voice, and only while it listens. */
-export function pushOrbLevel(rms: number): void {
+export function pushOrbLevel(rms: number, draw = true): void {
   if (state !== 'listening') return
   smoothed = LEVEL_MEMORY * smoothed + (1 - LEVEL_MEMORY) * Math.min(LEVEL_GAIN * (rms || 0), 1)
-  setOrbLevel(smoothed)
+  setOrbLevel(smoothed, draw)
 }
 
 export function pushOrbAudio(block: Float32Array): void {
   if (state !== 'listening' || block.length === 0) return
   let power = 0
   for (const sample of block) power += sample * sample
-  pushOrbLevel(Math.sqrt(power / block.length))
+  pushOrbLevel(Math.sqrt(power / block.length), blocks++ % BLOCKS_PER_WRITE === 0)
 }

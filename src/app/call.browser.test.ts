@@ -1,0 +1,138 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { t } from '@/i18n'
+import { createDetector, type Detector } from '@/net/detector'
+import { h } from '@/ui/dom'
+import { initNotify } from '@/ui/notify'
+import { asList, asRecord, parseJson } from '@/util/read'
+import { hangUp, initCall, onPageHidden, onPageVisible, releaseMic, startVoice } from './call'
+import type { CallDeps } from './call/deps'
+import { nativeCallRunning, running } from './call-state'
+
+vi.mock('@/net/detector', () => ({ createDetector: vi.fn(), loadDetector: async () => {} }))
+vi.mock('./account', { spy: true })
+vi.mock('./head-status', { spy: true })
+vi.mock('./playback', { spy: true })
+vi.mock('@/ui/speak-toggle', () => ({ speakGateForCall: async () => true }))
+
+const errorLine = h('div')
+const orb = h('button')
+const nothing = () => {}
+const NVC = {
+  owns: () => nativeCallRunning,
+  start: vi.fn(async () => false),
+  stop: vi.fn(async () => true),
+  takeStartFailure: vi.fn<CallDeps['NVC']['takeStartFailure']>(() => null),
+  pickupCapability: () => '',
+  voiceRideCapability: () => '',
+  setPickup: async () => ({}),
+}
+const CALLKA = {
+  available: vi.fn(() => false),
+  held: vi.fn(() => false),
+  start: vi.fn(async () => false),
+  stop: async () => {},
+  reset: async () => {},
+}
+initNotify(null, errorLine)
+initCall({
+  ...{ orb, orbLabel: h('span'), composeEl: h('div'), ta: h('textarea') },
+  ...{ ensureSession: nothing, onMicInterrupted: nothing, NVC, CALLKA, NCI: { sync: nothing } },
+})
+
+const notes = () =>
+  asList(parseJson(localStorage.getItem('uvra_native_terminal_diagnostics_v1'))).map((row) => asRecord(row).step)
+
+/** The next detector, which arrives when the test says so. */
+function slowDetector() {
+  const detector = { start: async () => {}, pause: nothing, destroy: vi.fn() }
+  let arrive = nothing
+  const arriving = new Promise<Detector>((resolve) => {
+    arrive = () => resolve(detector)
+  })
+  vi.mocked(createDetector).mockReturnValueOnce(arriving)
+  return { ...detector, arrive }
+}
+
+beforeEach(async () => {
+  vi.resetAllMocks()
+  vi.useFakeTimers()
+  const account = vi.mocked(await import('./account'))
+  account.blockIfNotLoggedIn.mockReturnValue(false)
+  account.blockIfNoConsent.mockReturnValue(false)
+  vi.mocked(await import('./head-status')).setStatus.mockReturnValue()
+  const { SPK } = await import('./playback')
+  vi.spyOn(SPK, 'hangup').mockReturnValue(0)
+  vi.spyOn(SPK, 'busy').mockReturnValue(false)
+  errorLine.textContent = ''
+  window.__voiceErrs = []
+})
+afterEach(() => releaseMic())
+
+test('a second tap waits 3.5 s, then begins again, and what the first one brings is destroyed', async () => {
+  const [first, second] = [slowDetector(), slowDetector()]
+  void startVoice()
+  await vi.advanceTimersByTimeAsync(3499)
+  await startVoice()
+  await vi.advanceTimersByTimeAsync(1)
+  second.arrive()
+  await startVoice()
+  first.arrive()
+  await vi.advanceTimersByTimeAsync(0)
+  expect([running, first.destroy.mock.calls.length, second.destroy.mock.calls.length]).toEqual([true, 1, 0])
+  expect(notes()).toEqual(['starting_grace', 'starting_forced_reset', 'stale_generation'])
+})
+
+test('a microphone that takes 12 s fails the start, and is let go when it comes', async () => {
+  const late = slowDetector()
+  void startVoice()
+  await vi.advanceTimersByTimeAsync(12_000)
+  expect([errorLine.textContent, orb.ariaLabel, orb.className]).toEqual([t('err.start_slow'), t('talk.start'), ''])
+  late.arrive()
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect([running, late.destroy.mock.calls.length, window.__voiceErrs]).toEqual([false, 1, []])
+})
+
+test('a start that slept through a hidden page still ends with the identity', async () => {
+  const late = slowDetector()
+  void startVoice()
+  await vi.advanceTimersByTimeAsync(0)
+  onPageHidden()
+  onPageVisible()
+  await releaseMic(true)
+  late.arrive()
+  await vi.advanceTimersByTimeAsync(0)
+  expect([running, late.destroy.mock.calls.length]).toEqual([false, 1])
+})
+
+test('a call that hears no speech for 20 s is reported once', async () => {
+  slowDetector().arrive()
+  await startVoice()
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(window.__voiceErrs).toMatchObject([{ kind: 'vad_deaf_call', samples: 0, peak: 0 }])
+})
+
+test('a native call opens no microphone here, outlasts a hidden page, and runs until the shell confirms its end', async () => {
+  NVC.start.mockResolvedValueOnce(true)
+  await startVoice()
+  onPageHidden()
+  NVC.stop.mockResolvedValueOnce(false)
+  expect([await hangUp(), running, orb.ariaLabel]).toEqual([false, true, t('talk.end')])
+  expect([await hangUp(), running, orb.ariaLabel]).toEqual([true, false, t('talk.start')])
+  expect(createDetector).not.toHaveBeenCalled()
+})
+
+test.each([
+  { available: false, holds: false, warned: true },
+  { available: true, holds: false, warned: true },
+  { available: true, holds: true, warned: false },
+])('the page stands in for a failed runtime, with a keep-alive that holds: $holds', async (keepAlive) => {
+  NVC.takeStartFailure.mockReturnValueOnce({ step: 'plugin_missing', detail: '', reason: '' })
+  CALLKA.available.mockReturnValue(keepAlive.available)
+  CALLKA.start.mockResolvedValue(keepAlive.holds)
+  CALLKA.held.mockReturnValue(keepAlive.holds)
+  slowDetector().arrive()
+  await startVoice()
+  expect([running, errorLine.textContent === t('voicecall.native_fallback')]).toEqual([true, keepAlive.warned])
+  onPageHidden()
+  expect(running).toBe(keepAlive.holds)
+})
