@@ -68,8 +68,11 @@ export async function openStage(browser: Browser, appDir: string, side: Side, op
     return ms
   }
 
-  /** The length of every task on the page's main thread, from a trace: the page itself hears only of long ones. */
-  async function tasksDuring(act: () => Promise<void>): Promise<number[]> {
+  /**
+   * The length of every task on the page's main thread, from a trace: the page itself hears only of long ones.
+   * "tdur" leaves out the time in which the machine ran something else.
+   */
+  async function tasksDuring(act: () => Promise<void>, clock: 'dur' | 'tdur' = 'dur'): Promise<number[]> {
     await browser.startTracing(page, { categories: ['disabled-by-default-devtools.timeline', 'blink.user_timing'] })
     const mark = () => page.evaluate((name) => void performance.mark(name), MARK)
     await mark()
@@ -79,7 +82,7 @@ export async function openStage(browser: Browser, appDir: string, side: Side, op
     assert(main, 'The trace does not show the page')
     const tasks = events.filter(({ name, pid, tid }) => name === 'RunTask' && pid === main.pid && tid === main.tid)
     assert(tasks.length > 0, 'The trace shows no task')
-    return tasks.filter(({ ts }) => Number(ts) > Number(main.ts)).map(({ dur }) => (asNumber(dur) ?? 0) / 1000)
+    return tasks.filter(({ ts }) => Number(ts) > Number(main.ts)).map((task) => (asNumber(task[clock]) ?? 0) / 1000)
   }
 
   async function close(): Promise<void> {

@@ -77,7 +77,7 @@ export const callFrame = figure({
     await sleep(SETTLED_MS)
 
     const forMs = 8000
-    const tasks = await stage.tasksDuring(() => sleep(forMs))
+    const tasks = await stage.tasksDuring(() => sleep(forMs), 'tdur')
     await speaking
     await (side === 'app' ? cloud.until('audio_end') : page.waitForSelector('[data-heard]'))
     return { thread: tasks.reduce((sum, ms) => sum + ms) / (forMs / FRAME_MS) }

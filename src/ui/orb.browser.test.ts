@@ -11,8 +11,8 @@ test('the orb swells with a voice only while it listens, and rests afterwards', 
   expect(level()).toBe('')
 
   setOrbState('listening')
-  for (let block = 0; block < 5; block++) pushOrbAudio(new Float32Array(512).fill(-0.25))
-  expect([level(), getComputedStyle(orb, '::before').getPropertyValue('--lvl')]).toEqual(['0.922', '0.922'])
+  for (let block = 0; block < 4; block++) pushOrbAudio(new Float32Array(512).fill(-0.25))
+  expect([level(), getComputedStyle(orb, '::before').getPropertyValue('--lvl')]).toEqual(['0.87', '0.87'])
 
   setOrbState('thinking')
   expect([level(), orb.className]).toEqual(['0', 'wmic thinking'])

@@ -5,14 +5,15 @@ export type OrbState = '' | 'listening' | 'reading' | 'thinking' | 'speaking'
 /** Speech has an RMS of about 0.05 to 0.25. */
 const LEVEL_GAIN = 4
 const LEVEL_MEMORY = 0.6
-/** Each write costs the page a whole frame, more than hearing does. The style sheet glides from one to the next. */
+/** A write costs the page a whole frame, far more than hearing does: so few, and only those that the eye can see. */
 const BLOCKS_PER_WRITE = 4
+const VISIBLE_STEP = 0.2
 
 let orbs: HTMLElement[] = []
 let state: OrbState = ''
 let smoothed = 0
-let drawn = '0'
-let blocks = 0
+let drawn = 0
+let blocksUnwritten = 0
 
 export function initOrb(...targets: HTMLElement[]): void {
   orbs = targets
@@ -31,7 +32,7 @@ export function setOrbState(next: OrbState = ''): void {
   }
   state = next
   if (state !== 'listening') {
-    smoothed = blocks = 0
+    smoothed = 0
     setOrbLevel(0)
   }
   dispatchEvent(new CustomEvent('uvra:orbstate', { detail: { state } }))
@@ -40,10 +41,10 @@ export function setOrbState(next: OrbState = ''): void {
 /** From 0 to 1. */
 export function setOrbLevel(value: number, draw = true): void {
   const level = value > 0 ? Math.min(value, 1) : 0
-  const text = String(Math.round(level * 1000) / 1000)
-  if (draw && text !== drawn) {
-    for (const { style } of orbs) style.setProperty('--lvl', text)
-    drawn = text
+  if (draw && level !== drawn) {
+    for (const { style } of orbs) style.setProperty('--lvl', String(Math.round(level * 1000) / 1000))
+    drawn = level
+    blocksUnwritten = 0
   }
   dispatchEvent(new CustomEvent('uvra:orblevel', { detail: { level } }))
 }
@@ -52,12 +53,12 @@ export function setOrbLevel(value: number, draw = true): void {
 export function pushOrbLevel(rms: number, draw = true): void {
   if (state !== 'listening') return
   smoothed = LEVEL_MEMORY * smoothed + (1 - LEVEL_MEMORY) * Math.min(LEVEL_GAIN * (rms || 0), 1)
-  setOrbLevel(smoothed, draw)
+  setOrbLevel(smoothed, draw && Math.abs(smoothed - drawn) >= VISIBLE_STEP)
 }
 
 export function pushOrbAudio(block: Float32Array): void {
   if (state !== 'listening' || block.length === 0) return
   let power = 0
   for (const sample of block) power += sample * sample
-  pushOrbLevel(Math.sqrt(power / block.length), blocks++ % BLOCKS_PER_WRITE === 0)
+  pushOrbLevel(Math.sqrt(power / block.length), ++blocksUnwritten >= BLOCKS_PER_WRITE)
 }
