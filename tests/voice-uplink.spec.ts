@@ -45,10 +45,10 @@ test('spoken offline: it waits, outlives a reload, and goes first, to the thread
   await phone.page.locator('#condot:not(.connected)').waitFor({ state: 'attached' })
   await record(phone, 3)
   await phone.open('agent:nova')
-  await expect.poll(() => phone.stored('ew_outbox_v1')).toContain('"voice"')
+  await expect.poll(() => phone.stored('ew_outbox_v1')).toContain('"unsent"')
   await phone.say('typed later')
   expect(await phone.bubbles()).toEqual(['typed later'])
-  await expect.poll(() => phone.call('voice', 'isOnDisk')).toBe(true)
+  await expect.poll(() => phone.call('voice', 'countOnDisk')).toBe(1)
 
   await phone.reload()
   await phone.open('assistant')
@@ -166,6 +166,57 @@ test('a line cut in mid-sentence: red, kept through a redraw, and resent whole b
   await expect.poll(() => spokenIn(cloud, 'agent:nova').join(' ')).toBe('heard,2 heard,2')
   await phone.open('agent:nova')
   await expect.poll(phone.bubbles).toEqual(['heard', 'heard'])
+})
+
+test('a reload loses neither words that wait for their files nor a sentence that was cut; a tap sends them', async ({
+  cloud,
+  phone,
+  expectedErrors,
+}) => {
+  expectedErrors.push(/voice_send_fail/)
+  answerNothing(cloud)
+  cloud.hear('cut', 'waiting')
+  await phone.open('assistant')
+  await phone.call('voice', 'beginSentence')
+  await cloud.until('audio_start')
+  await goOffline(phone)
+  await phone.setOffline(false)
+  await phone.connected()
+  await phone.call('voice', 'endSentence')
+
+  await phone.page.setInputFiles('#file', { name: 'slow.txt', mimeType: 'text/plain', buffer: Buffer.from('slow') })
+  await phone.page.locator('.attachcell').waitFor()
+  cloud.faults.http('/upload', { hang: true })
+  await record(phone, 3)
+  await expect.poll(() => phone.call('voice', 'countOnDisk')).toBe(2)
+
+  await phone.reload()
+  await phone.open('assistant')
+  await phone.say('typed later')
+  await cloud.until('reply_end')
+  await expect.poll(phone.bubbles).toEqual(['', '', 'typed later'])
+  for (const words of ['cut', 'waiting']) {
+    await phone.page.getByRole('button', { name: RETRY }).first().click()
+    await phone.bubble(words).locator('.transcript').waitFor()
+  }
+  await expect.poll(() => spokenIn(cloud, 'assistant').slice(1).join(' ')).toBe('cut,2 waiting,3')
+  await expect.poll(() => phone.stored('ew_outbox_v1')).toBeNull()
+})
+
+test('a recording without speech whose acknowledgement was lost keeps nothing waiting', async ({ cloud, phone }) => {
+  answerNothing(cloud)
+  await phone.open('assistant')
+  await phone.say('first')
+  await cloud.until('input_ack')
+  cloud.faults.lose('input_ack', 1)
+  await phone.call('voice', 'recordSilence')
+  await cloud.until('noinput')
+  await expect.poll(phone.bubbles).toEqual(['first'])
+
+  await goOffline(phone)
+  await phone.say('second')
+  await phone.setOffline(false)
+  await cloud.until('text', ({ text }) => text === 'second')
 })
 
 test('a call goes on over a cut line, and the sentence that was cut can be sent again', async ({

@@ -85,6 +85,14 @@ export function outboxUnsent(cmid: string): void {
   setState(cmid, 'unsent')
 }
 
+/** Its sender has settled it in a way of its own, or called it off. */
+export function outboxDrop(cmid: string): void {
+  const entry = outboxEntry(cmid)
+  if (!entry) return
+  box.remove(entry)
+  box.save()
+}
+
 export function outboxHas(cmid: string): boolean {
   return box.entries.has(cmid)
 }
@@ -199,7 +207,7 @@ function isWaiting(entry: OutboxEntry): boolean {
 }
 
 /** Unless the history holds it: it never left, or it left on an earlier line and the cloud takes each id once. */
-function mustGoOut(entry: OutboxEntry): boolean {
+export function mustGoOut(entry: OutboxEntry): boolean {
   if (entry.unreadable) return false
   return entry.state === 'unsent' || (entry.state === 'sent' && dedupe && !isOnThisLine(entry))
 }

@@ -29,15 +29,11 @@ export interface VoiceFace extends Transcript {
 /** The handle of a voice message that can be played. */
 export interface VoiceBubble extends VoiceFace {
   brain: ThreadId
-  /** When the user spoke. */
-  sentAt?: number
   /** Of a reply that came live. While it is still streaming, a tap goes on with it. */
   live?: { streaming(): boolean; resume(): void }
   setSendState(state: SendState, onRetry?: () => unknown): void
   /** Hands over the whole message, decoded. */
   setBuffer(buffer: AudioBuffer | null | undefined): void
-  /** Shows the whole message's length, and remembers it. */
-  setDur(sec: number): void
   /** Where the sound can be had. Nothing is fetched before a tap. */
   setUrls(urls: readonly string[]): void
   setLazy(urls: readonly string[], sec: number): void

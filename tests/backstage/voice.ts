@@ -3,6 +3,7 @@
 import { voiceStartGeneration } from '@/app/call-state'
 import { beginContinuousVoice, type ContinuousVoice, closeContinuousGroup, pushVoiceInput } from '@/app/voice-uplink'
 import { getRecording } from '@/net/outbox/recordings'
+import { asList, asRecord, asText, parseJson } from '@/util/read'
 import { createTurnGroup } from '@/util/speech-onset'
 
 const hum = (seconds: number) => new Float32Array(seconds * 16_000).map((_, i) => 0.3 * Math.sin(i / 10))
@@ -13,6 +14,10 @@ let upload: ContinuousVoice | undefined
 /** As at the release of the hold key. Does not wait for the message to go. */
 export function record(seconds: number): void {
   void pushVoiceInput(hum(seconds))
+}
+
+export function recordSilence(): void {
+  void pushVoiceInput(new Float32Array(16_000))
 }
 
 /** As when a call hears a sentence begin; its first second is spoken. */
@@ -29,8 +34,9 @@ export async function endSentence(last = true): Promise<boolean | undefined> {
   return sent
 }
 
-/** Whether the outbox's first recording would outlive a reload. */
-export async function isOnDisk(): Promise<boolean> {
-  const { entries } = JSON.parse(localStorage.getItem('ew_outbox_v1') ?? '')
-  return (await getRecording(entries[0].cmid)) !== null
+/** How many of the outbox's recordings would outlive a reload. */
+export async function countOnDisk(): Promise<number> {
+  const { entries } = asRecord(parseJson(localStorage.getItem('ew_outbox_v1')))
+  const recordings = await Promise.all(asList(entries).map((entry) => getRecording(asText(asRecord(entry).cmid))))
+  return recordings.filter(Boolean).length
 }

@@ -43,7 +43,6 @@ export function addVoiceBubble(side: Side, unread: boolean, brain: ThreadId = ac
   const handle: VoiceBubble = {
     ...face,
     brain,
-    setDur,
     setRatio,
     setSendState: marks.setSendState,
     setBuffer(buffer) {

@@ -2,12 +2,13 @@
 
 import { uplinkBrain } from '@/net/active-brain'
 import { newClientMessageId } from '@/net/message-id'
+import { outboxAdd, outboxDrop, outboxHas, outboxHold } from '@/net/outbox'
 import { stamp } from '@/ui/bubble'
 import { quoteBlock, takeQuote } from '@/ui/hist-tools'
-import { leave, reside } from '@/ui/log-patch'
+import { leave, type Place, reside } from '@/ui/log-patch'
 import { hasStaged } from '@/ui/staged'
 import type { VoiceBubble } from '@/ui/voice-bubble'
-import { VOICE_RATE_HZ, voiceSecsLikeServer } from '@/util/pcm'
+import { f32to16, VOICE_RATE_HZ, voiceSecsLikeServer } from '@/util/pcm'
 import { onWipe } from '@/util/wipe'
 import { FRAME } from '@/wire/frames'
 import type { QuoteRef, ThreadId, Up } from '@/wire/types'
@@ -27,20 +28,15 @@ interface Facts {
 export interface VoiceMessage extends Facts {
   face: VoiceBubble
   time: HTMLElement
-  /** Kept for a retry. */
-  audio?: Float32Array
+  /** What its bubble plays is what a retry sends. A sentence that is still being spoken has none. */
+  sound?: AudioBuffer
   durSec?: number
-  /** It has not had its first turn on the line. */
-  queued: boolean
   attempts: number
   /** The latest attempt that went out whole, for as long as nobody has answered it. */
   sent?: { at: number; epoch: number; result: SendResult }
   /** Shows the red mark, with the tap that sends it again. */
   turnRed(): void
 }
-
-/** Recordings kept for a retry, at 64 kB a second. One that is still queued is never given up. */
-const VOICE_RETRY_BUF_MAX = 4
 
 export const messages = new Map<string, VoiceMessage>()
 /** Those that wait for their transcript, in the order in which the cloud got them. */
@@ -61,31 +57,36 @@ export function drawVoice(facts: Facts, retry: (message: VoiceMessage) => unknow
     ...facts,
     face,
     time: stamp('me', facts.sentAt),
-    queued: true,
     attempts: 0,
     turnRed() {
+      holdInOutbox(message)
       message.ride?.settle(false)
       face.setSendState('failed', () => retry(message))
     },
   }
   if (facts.quote) face.bubble.prepend(quoteBlock(facts.quote))
   messages.set(facts.cmid, message)
-  standAt(message, facts.sentAt)
+  standAt(message, { sentAt: facts.sentAt })
   return message
 }
 
-/** For its bubble to play, and for a retry. */
 export function keepSound(message: VoiceMessage, audio: Float32Array): void {
-  message.audio = audio
+  message.sound = playable(audio)
   message.durSec = voiceSecsLikeServer(audio.length)
-  message.face.setBuffer(playable(audio))
+  message.face.setBuffer(message.sound)
+}
 
-  const kept = [...messages.values()].filter(({ audio }) => audio)
-  const excess = Math.max(0, kept.length - VOICE_RETRY_BUF_MAX)
-  for (const old of kept.filter(({ queued }) => !queued).slice(0, excess)) {
-    old.ride?.restoreAll()
-    old.audio = old.ride = undefined
-  }
+export function bytesOf({ sound }: VoiceMessage): ArrayBuffer | undefined {
+  return sound && f32to16(sound.getChannelData(0))
+}
+
+/** From now on it outlives the page. While it is held, it does not leave by itself and keeps nothing waiting. */
+export function holdInOutbox(message: VoiceMessage): void {
+  const { cmid, brain, quote, sentAt, face } = message
+  const bytes = isOurs(message) && !outboxHas(cmid) && bytesOf(message)
+  if (!bytes) return
+  outboxAdd({ cmid, kind: 'voice', brain, quote, ts: sentAt, pcm: new Int16Array(bytes), h: face })
+  outboxHold(cmid)
 }
 
 export function startFrameOf({ cmid, brain, quote, ride }: VoiceMessage, clientCreatedAt: number): Up<'audio_start'> {
@@ -104,7 +105,7 @@ export function startFrameOf({ cmid, brain, quote, ride }: VoiceMessage, clientC
 export function commitRide(message: VoiceMessage): void {
   const firstTime = message.ride?.committed === false
   message.ride?.settle(true)
-  if (firstTime) standAt(message, Date.now())
+  if (firstTime) standAt(message, { sentAt: Date.now() })
 }
 
 /** False once it was claimed, dropped, or wiped with its person. */
@@ -116,6 +117,8 @@ export function isOurs(message: VoiceMessage): boolean {
 export function settleVoiceSend(message: VoiceMessage): void {
   commitRide(message)
   message.face.setSendState('ok')
+  // Left there without its message, the record could never leave, and all that is sent later would wait behind it.
+  outboxDrop(message.cmid)
   forget(message)
 }
 
@@ -126,14 +129,14 @@ export function removeVoice(message: VoiceMessage): void {
   message.ride?.restoreAll()
 }
 
+export function standAt({ face, time, brain }: VoiceMessage, place: Place): void {
+  for (const el of [face.bubble, time]) reside(el, place, brain)
+}
+
 function forget(message: VoiceMessage): void {
   messages.delete(message.cmid)
   pendingUserVoice.delete(message)
   leave(message.time)
-}
-
-function standAt({ face, time, brain }: VoiceMessage, sentAt: number): void {
-  for (const el of [face.bubble, time]) reside(el, { sentAt }, brain)
 }
 
 /** Needs no audio context: a message that is restored at the page's start must not make one. */

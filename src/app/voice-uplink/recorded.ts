@@ -1,10 +1,10 @@
-/** A voice message in one piece. It enters the outbox before it leaves, and so outlives a lost line and a reload. */
+/** A voice message in one piece. It is in the outbox from its release on, and so outlives a lost line and a reload. */
 
 import { activeBrain } from '@/net/active-brain'
 import {
+  mustGoOut,
   type OutboxEntry,
-  outboxAdd,
-  outboxEntry,
+  outboxDrop,
   outboxHas,
   outboxHasWaiting,
   outboxHold,
@@ -14,20 +14,23 @@ import {
 } from '@/net/outbox'
 import { getBufferedAmount, getReadyState, getTransportOwner, sendBinary, wsSend } from '@/net/ws'
 import { isStaleCallSegment } from '@/util/call-hangup'
-import { f32to16, pcm16ToF32 } from '@/util/pcm'
+import { pcm16ToF32 } from '@/util/pcm'
 import { FRAME } from '@/wire/frames'
 import { blockIfNoConsent, blockIfNotLoggedIn } from '../account'
 import { nativeCallRunning, voiceStartGeneration } from '../call-state'
 import { blockIfSessionResetPending } from '../text-send'
 import { deps, healTransportForVoice, type SendResult, sayHangUpFirst, voiceChain, voiceChainBusy } from './line'
 import {
+  bytesOf,
   drawVoice,
   factsOfNow,
+  holdInOutbox,
   isOurs,
   keepSound,
   messages,
   pendingUserVoice,
   removeVoice,
+  standAt,
   startFrameOf,
   type VoiceMessage,
 } from './messages'
@@ -45,9 +48,8 @@ export async function pushVoiceInput(audio: Float32Array, callGeneration?: numbe
   }
   const message = drawVoice(factsOfNow(), retryVoiceSend)
   keepSound(message, audio)
-  const sent = await voiceChain(() => sendFirstTime(message, audio, callGeneration))
-  message.queued = false
-  return sent ? message.cmid : ''
+  holdInOutbox(message)
+  return (await voiceChain(() => sendFirstTime(message, callGeneration))) ? message.cmid : ''
 }
 
 /** The tap on the red mark. */
@@ -82,11 +84,12 @@ export function registerVoiceOutbox(): void {
   })
 }
 
-async function sendFirstTime(message: VoiceMessage, audio: Float32Array, callGeneration?: number): Promise<boolean> {
-  const { cmid, brain, quote, sentAt, ride, face } = message
+async function sendFirstTime(message: VoiceMessage, callGeneration?: number): Promise<boolean> {
+  const { cmid, ride } = message
   await ride?.ready
   const line = isOurs(message) && !ride?.stale && (await healTransportForVoice())
   if (!line || !isOurs(message) || (line !== 'in_call' && isStaleCallSegment(callGeneration, voiceStartGeneration))) {
+    outboxDrop(cmid)
     removeVoice(message)
     return false
   }
@@ -97,15 +100,14 @@ async function sendFirstTime(message: VoiceMessage, audio: Float32Array, callGen
   }
 
   const mustWait = outboxHasWaiting() || !deps.mayLeave()
-  outboxAdd({ cmid, kind: 'voice', brain, quote, ts: sentAt, pcm: new Int16Array(f32to16(audio)), h: face })
   if (mustWait) parkVoice(message)
   return !mustWait && deliverVoiceInput(message)
 }
 
 /** One attempt, in one step. */
 function deliverVoiceInput(message: VoiceMessage): boolean {
-  const { cmid, audio } = message
-  const bytes = audio ? f32to16(audio) : outboxEntry(cmid)?.pcm?.slice().buffer
+  const { cmid } = message
+  const bytes = bytesOf(message)
   message.attempts++
   if (!bytes) {
     failVoiceSend(message, 'voice_send_no_buffer')
@@ -144,13 +146,15 @@ function parkVoice(message: VoiceMessage): void {
   outboxUnsent(message.cmid)
 }
 
-function restoreParkedVoice({ cmid, brain, ts, quote, tries, stuck, state }: OutboxEntry, pcm: Int16Array): object {
+function restoreParkedVoice(entry: OutboxEntry, pcm: Int16Array): object {
+  const { cmid, brain, ts, quote, tries, stuck, state } = entry
   const message = drawVoice({ cmid, brain, sentAt: ts, quote: quote ?? undefined }, retryVoiceSend)
   keepSound(message, pcm16ToF32(pcm))
-  message.queued = false
   message.attempts = tries
-  // One that is held does not leave by itself, and must not promise to.
-  if (stuck || state === 'held') failVoiceSend(message)
+  // One that does not leave by itself must not promise to.
+  if (stuck || !mustGoOut(entry)) failVoiceSend(message)
   else message.face.setSendState('waiting')
+  // The user may long have said it again: it stands where it was spoken, not below the conversation for a day.
+  if (state === 'held') standAt(message, { at: ts })
   return message.face
 }

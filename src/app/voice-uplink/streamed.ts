@@ -58,7 +58,6 @@ export function beginContinuousVoice(callGeneration: number, utteranceGroupId: s
     async finish(audio) {
       keepSound(message, audio)
       const sent = await stream.finish()
-      message.queued = false
       if (sent && isOurs(message)) watchVoice(message, result)
       else if (isWanted()) failVoiceSend(message, 'voice_send_fail', result)
       else if (isOurs(message)) removeVoice(message)
