@@ -1,5 +1,6 @@
 /** Whatever comes down the line finds its one handler or does no harm, and a change of the line reaches the screen. */
 
+import { FRAME } from '@/wire/frames'
 import { SAMPLES, spoilt } from './support/frame-samples'
 import { type Cloud, type Device, expect, test } from './support/journey'
 
@@ -42,22 +43,28 @@ test('what is no frame, or has no handler, changes nothing', async ({ cloud, pho
   expect(cloud.journal.of('connect')).toHaveLength(1)
 })
 
-test('no field of a wrong type throws, shows, or spoils the next start', async ({ cloud, phone }) => {
-  const junkShown = async () => (await phone.page.innerText('body')).match(/.*(\[object|NaN|native code).*/g)
-  cloud.freeze()
-  await phone.open('assistant')
-  for (const sample of SAMPLES) {
-    await deliver(cloud, phone, ...spoilt(sample))
-    expect(await junkShown(), sample.type).toBeNull()
-  }
+test.for(['assistant', 'agent:atlas'])(
+  'no missing or wrong field throws, shows, or spoils the next start: %s',
+  async (thread, { cloud, phone }) => {
+    const junkShown = async () =>
+      (await phone.page.innerText('body')).match(/.*(\[object|NaN|undefined|native code).*/g)
+    cloud.freeze()
+    await phone.open(thread)
+    await deliver(cloud, phone, ...Object.values(FRAME).map((type) => ({ type })))
+    expect.soft(await junkShown(), 'bare frames').toBeNull()
+    for (const sample of SAMPLES) {
+      await deliver(cloud, phone, ...spoilt(sample))
+      expect.soft(await junkShown(), sample.type).toBeNull()
+    }
 
-  await phone.reload()
-  await phone.connected()
-  await phone.open('assistant')
-  cloud.faults.send({ type: 'cctext', brain: 'assistant', text: 'Still here.' })
-  await phone.bubble('Still here.').waitFor()
-  expect(await junkShown()).toBeNull()
-})
+    await phone.reload()
+    await phone.connected()
+    await phone.open('assistant')
+    cloud.faults.send({ type: 'cctext', brain: 'assistant', text: 'Still here.' })
+    await phone.bubble('Still here.').waitFor()
+    expect(await junkShown()).toBeNull()
+  },
+)
 
 test('junk that was stored earlier does not stop the start', async ({ cloud, device }) => {
   const junk = [{ brain: 7 }, { text: { toString: 7 } }, { ts: { toString: 7 } }, { kind: 'image', url: '/a', mime: 7 }]

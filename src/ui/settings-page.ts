@@ -6,6 +6,7 @@ import { byId, h, setAttr, setText } from './dom'
 import { icon } from './icon'
 import { chevron, danger, group, info, label, opener, relabel } from './settings-page/rows'
 import { voiceGroup } from './settings-page/voice'
+import './settings-page.css'
 import './lang-slot.css'
 import './account-rows.css'
 

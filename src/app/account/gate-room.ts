@@ -9,6 +9,7 @@ import { authSetMode, doAuthSubmit, type FormMode, openEmptyForm } from './sign-
 import { ACCT, onAccountChange, pendingVerify } from './state'
 import { gateBack, noteGateView, renderAccountSwitch } from './switcher'
 import { doVerify, enterApp, leaveVerify } from './verify'
+import '@/ui/auth-views.css'
 import '@/ui/account-rows.css'
 
 export { authSetMode } from './sign-in'
