@@ -96,6 +96,35 @@ test('a room that does not come says so, and the next tap tries again', async ({
   await phone.page.locator('.cdpsheet').waitFor()
 })
 
+test("a late block's frames outlast a load that fails, and keep their place among the others", async ({
+  cloud,
+  device,
+}) => {
+  cloud.freeze()
+  const failTheLoad = cloud.faults.http(/\/assets\/playback-/, { hang: true, status: 503 })
+  const phone = await device({ path: null, fakeClock: true })
+  const { page } = phone
+  const opening = page.waitForEvent('websocket')
+  await phone.visit()
+  const socket = await opening
+  await phone.open('assistant')
+  await page.locator('#cosmos-msg').waitFor({ state: 'attached' })
+  await page.clock.pauseAt(Date.now() + 10_000)
+
+  const arrived = socket.waitForEvent('framereceived', ({ payload }) => payload.includes('Third.'))
+  cloud.faults.send({ type: 'cctext', brain: 'assistant', text: 'First.' })
+  cloud.faults.send({ type: 'voice', brain: 'assistant', text: 'Second.', url: '/voice/2.wav' })
+  cloud.faults.send({ type: 'cctext', brain: 'assistant', text: 'Third.' })
+  await arrived
+  failTheLoad()
+  // Every block has come, or failed a first time.
+  await phone.connected()
+  await expect.poll(phone.bubbles).toEqual(['First.'])
+
+  await page.clock.runFor(1000)
+  await expect.poll(phone.bubbles).toEqual(['First.', 'Second.', 'Third.'])
+})
+
 test('settings that do not come say so, and come by themselves once they can', async ({ device }) => {
   const phone = await device({ path: null })
   const lost = await loseScripts(phone, ['settings-page'])

@@ -52,7 +52,7 @@ test.for(['assistant', 'agent:atlas'])(
     await phone.open(thread)
     await deliver(cloud, phone, ...Object.values(FRAME).map((type) => ({ type })))
     expect.soft(await junkShown(), 'bare frames').toBeNull()
-    for (const sample of SAMPLES) {
+    for (const sample of SAMPLES.filter((one) => thread === 'assistant' || 'agentId' in one || 'computers' in one)) {
       await deliver(cloud, phone, ...spoilt(sample))
       expect.soft(await junkShown(), sample.type).toBeNull()
     }

@@ -47,6 +47,7 @@ test('an agent keeps its title when the language in use is chosen again', async 
   await choose(phone, '#langDisplay', 'en')
   await cloud.until('set_lang')
   expect(await phone.page.textContent('#brainname')).toBe('Atlas · site')
+  expect(await phone.page.getAttribute('#brainname', 'aria-label')).toContain('Atlas · site')
 })
 
 test('in Arabic, an address that begins with digits still reads from the left', async ({ cloud, device }) => {
@@ -60,6 +61,22 @@ test('in Arabic, an address that begins with digits still reads from the left', 
     return firstDigit.getBoundingClientRect().left - address.getBoundingClientRect().left < 1
   })
   expect(digitsLead).toBe(true)
+})
+
+test('in Arabic, English lines of the header are cut at their own end, and begin at one edge', async ({
+  cloud,
+  device,
+}) => {
+  const phone = await device({ locale: 'ar' })
+  await phone.open('agent:atlas')
+  const long = 'Words that are far too many for one line of a header on a phone.'
+  cloud.changeAgent('atlas', { name: long, busy: true, activity: long })
+  const lines = phone.page.locator('#brainname, #status').filter({ hasText: 'Words that' })
+  await expect.poll(() => lines.count()).toBe(2)
+  const [name, status] = await lines.evaluateAll((all) =>
+    all.map((el) => ({ direction: getComputedStyle(el).direction, edge: el.getBoundingClientRect().right })),
+  )
+  expect([name?.direction, status]).toEqual(['ltr', name])
 })
 
 test('a language chosen offline replaces an earlier choice in the cloud, even after a restart', async ({
@@ -82,13 +99,19 @@ test('a language chosen offline replaces an earlier choice in the cloud, even af
   await expect.poll(() => later.stored('ew_lang_unsent')).toBeNull()
 })
 
-test('the texts of a language chosen offline come with the connection', async ({ phone }) => {
+test('a language chosen offline leaves nothing of the old one, and its texts come with the connection', async ({
+  device,
+}) => {
+  const phone = await device({ locale: 'zh' })
   await openSettings(phone)
+  await phone.page.locator('#mycompCount', { hasText: '台' }).waitFor()
   await phone.setOffline(true)
   await phone.page.locator('#condot:not(.connected)').waitFor({ state: 'attached' })
   const packFailed = phone.page.waitForEvent('requestfailed', (request) => /ko-[^/]*\.js$/.test(request.url()))
   await choose(phone, '#langDisplay', 'ko')
   await packFailed
+  const chinese = async () => (await phone.page.innerText('#setpg')).match(/.*\p{Script=Han}.*/gu)
+  await expect.poll(chinese).toBeNull()
   await phone.setOffline(false)
   await phone.connected()
   await expect.poll(() => phone.page.title()).toBe(catalogue['app.title'].ko)

@@ -33,6 +33,28 @@ test('a line that was parked in a tab that closes is shown and sent by the other
   await expect.poll(() => cloud.texts('assistant')).toEqual(['left behind', 'later'])
 })
 
+test('so is a voice message', async ({ cloud, phone }) => {
+  cloud.script(() => {})
+  cloud.hear('left behind')
+  const other = await phone.newTab()
+  await other.connected()
+  for (const tab of [phone, other]) await tab.open('assistant')
+  const comeBack = cloud.faults.refuse()
+  cloud.faults.drop()
+  for (const tab of [phone, other]) await tab.page.locator('#condot:not(.connected)').waitFor()
+  await other.call('voice', 'record', 1)
+  await expect.poll(() => other.call('voice', 'isOnDisk')).toBe(true)
+  await other.page.close()
+
+  await phone.page.locator('.bubble.me:has(.voice)', { hasText: 'Waiting to send' }).waitFor()
+  // The network's return spares the wait for the next try.
+  await phone.setOffline(true)
+  comeBack()
+  await phone.setOffline(false)
+  await phone.bubble('left behind').waitFor()
+  expect(cloud.journal.frames('audio_start')).toHaveLength(1)
+})
+
 test('a line that lacked consent waits, and goes with the next once another tab gave it', async ({ cloud, phone }) => {
   cloud.script(() => {})
   await phone.open('assistant')

@@ -29,6 +29,7 @@ import { call, playback, uplink, work } from './blocks'
 import { onMsg } from './dispatch'
 import { clearReauthIdentityBoundary } from './identity'
 import { inTurn } from './in-turn'
+import { retryLateBlocks } from './late'
 import { NVC } from './shell'
 import { agentStatusMap, benchTerminal, replyBooks, root } from './state'
 import { MF } from './wiring/transcript'
@@ -39,10 +40,12 @@ const CLOSE_SERVICE_RESTART = 1012
 
 export async function openConnection(): Promise<void> {
   setOnMessage(onMsg)
-  // A blip ends the turns that began before it, so it waits with their frames. A refused token waits for nothing.
-  onStateChange((state, detail) =>
-    state === 'reauth' ? applyConnState(state) : inTurn(() => applyConnState(state, detail)),
-  )
+  onStateChange((state, detail) => {
+    if (state === 'connected') retryLateBlocks()
+    // A blip ends the turns that began before it, so it waits with their frames. A refused token waits for nothing.
+    if (state === 'reauth') applyConnState(state)
+    else inTurn(() => applyConnState(state, detail))
+  })
   setActiveGetter(() => root.active)
   setSendFail(() => setError(t('err.not_connected_send'), SEND_FAIL_MS))
   root.active = true

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { runWipeStep } from '@/util/wipe'
 import type { HandledName } from '@/wire/types'
 import { addHandlers, FRAME_HANDLERS, inTurn } from './in-turn'
-import { awaitsBlock, lateBlock } from './late'
+import { awaitsBlock, lateBlock, retryLateBlocks } from './late'
 
 const heard: string[] = []
 const hear = ({ type }: { type: string }) => void heard.push(type)
@@ -50,6 +50,16 @@ test('code that stays away does not silence the rest, and its frames are still t
   expect(heard).toEqual(['catchup', 'catchup'])
   await vi.advanceTimersByTimeAsync(50_000)
   expect(heard).toEqual(['catchup', 'catchup', 'wired', 'ask_drop'])
+})
+
+test('a new connection does not wait out the pause that grew without one', async () => {
+  blockFor('feed_init', ...Array(6).fill(lost))
+  receive('feed_init')
+  await vi.advanceTimersByTimeAsync(16_000)
+  expect(heard).toEqual([])
+  retryLateBlocks()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(heard).toEqual(['wired', 'feed_init'])
 })
 
 test('what waited for one person never reaches the next', async () => {

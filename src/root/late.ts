@@ -33,6 +33,8 @@ const FIRST_RETRY_MS = 500
 const LAST_RETRY_MS = 30_000
 
 const listed: (Options & { block: LateBlock<Wiring>; fetch(): Promise<unknown> })[] = []
+/** The loads that have failed. One that has succeeded since costs nothing to ask for again. */
+const failed = new Set<() => Promise<unknown>>()
 
 export function lateBlock<Block extends Wiring>(fetchCode: () => Promise<Block>, options: Options = {}) {
   let loading: Promise<Block> | undefined
@@ -69,6 +71,7 @@ export function lateBlock<Block extends Wiring>(fetchCode: () => Promise<Block>,
 
   async function keepTrying(pauseMs: number): Promise<void> {
     if (await mayFail('block', block.load)) return
+    failed.add(block.load)
     setTimeout(() => void keepTrying(Math.min(2 * pauseMs, LAST_RETRY_MS)), pauseMs)
   }
 }
@@ -77,6 +80,11 @@ export function lateBlock<Block extends Wiring>(fetchCode: () => Promise<Block>,
 export function fetchLateBlocks(): void {
   const fetches = listed.filter(isWanted).map(({ fetch }) => fetch())
   void Promise.all(fetches).then(() => document.documentElement.toggleAttribute('data-blocks', true))
+}
+
+/** For a new connection: its frames must not wait out a pause that grew long while there was no line. */
+export function retryLateBlocks(): void {
+  for (const load of failed) void mayFail('block', load)
 }
 
 /** Whether the frame's block is still to come. It is then on its way. */

@@ -10,6 +10,7 @@ import { openSheet, type Sheet } from '../sheet'
 import { tools } from './deps'
 import { jumpTo } from './jump'
 import { speakerOf } from './quote'
+import './search.css'
 
 const SEARCH_DEBOUNCE_MS = 300
 

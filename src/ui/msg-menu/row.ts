@@ -10,6 +10,7 @@ import { icon } from '../icon'
 import { renderMarkdown } from '../mdrender'
 import { copyWithToast, type MsgMenuContext, type MsgMenuItem, type OpenMenu } from '../msg-menu'
 import { openSheet, type Sheet, sheetHead } from '../sheet'
+import './row.css'
 
 interface Press {
   bubble: HTMLElement
