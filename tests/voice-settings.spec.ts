@@ -3,6 +3,7 @@
 import { openSettings } from './support/account'
 import { caller } from './support/call'
 import { expect, test } from './support/journey'
+import { watchNotices } from './support/listener'
 
 test('the speak switch moves only when the cloud has answered, for one thread and on every device', async ({
   cloud,
@@ -10,14 +11,14 @@ test('the speak switch moves only when the cloud has answered, for one thread an
   desktop,
 }) => {
   const pressedOn = (device: typeof phone) => () => device.page.locator('#speaktoggle').getAttribute('aria-pressed')
+  const notices = await watchNotices(phone)
   for (const device of [phone, desktop]) await device.open('agent:nova')
 
   const release = cloud.faults.hold('set_speak')
   await phone.page.getByRole('button', { name: /Voice replies on/ }).click()
   expect(await pressedOn(phone)()).toBe('true')
-  const told = phone.page.locator('#toast', { hasText: 'Nova will reply in text only' }).waitFor()
   release()
-  await told
+  await expect.poll(notices).toContainEqual(expect.stringContaining('Nova will reply in text only'))
   for (const device of [phone, desktop]) await expect.poll(pressedOn(device)).toBe('false')
   expect(cloud.journal.frames('set_speak')).toMatchObject([{ brain: 'agent:nova', on: false }])
 
@@ -26,7 +27,7 @@ test('the speak switch moves only when the cloud has answered, for one thread an
   await phone.setOffline(true)
   await phone.page.locator('#condot:not(.connected)').waitFor({ state: 'attached' })
   await phone.page.locator('#speaktoggle').click()
-  await expect.poll(phone.toast).toBe('Didn’t switch')
+  await expect.poll(notices).toContain('Didn’t switch')
   expect(await pressedOn(phone)()).toBe('true')
 })
 
@@ -39,8 +40,9 @@ test('status announcements are the account’s, and a switch that was not sent g
 
   await desktop.setOffline(true)
   await desktop.page.locator('#condot:not(.connected)').waitFor({ state: 'attached' })
+  const notices = await watchNotices(desktop)
   await key(desktop).click()
-  await desktop.page.getByText('this didn’t send').waitFor()
+  await expect.poll(notices).toContainEqual(expect.stringContaining('this didn’t send'))
   expect(await key(desktop).isChecked()).toBe(false)
 })
 
@@ -51,12 +53,13 @@ test('a call asks for spoken replies, and ends without them, saying truly who tu
   cloud.me.mutedThreads.add('assistant')
   const phone = await caller(device)
   const { page } = phone
-  const told = (hasText: string) => page.locator('#toast', { hasText }).waitFor()
+  const notices = await watchNotices(phone)
   const endsWith = async (words: string, turnOff: () => unknown) => {
     await phone.button.click()
     await page.getByRole('button', { name: 'Turn on and call' }).click()
     await page.locator('#talkbar.live').waitFor()
-    await Promise.all([told(words), turnOff()])
+    await turnOff()
+    await expect.poll(notices).toContainEqual(expect.stringContaining(words))
     await phone.expectIdle()
   }
 
@@ -66,7 +69,7 @@ test('a call asks for spoken replies, and ends without them, saying truly who tu
   expect([await phone.mic.asked(), cloud.journal.frames('set_speak')]).toEqual([[], []])
 
   await endsWith('will reply in text only', () => page.click('#speaktoggle'))
-  expect(await phone.toast()).not.toContain('another device')
+  expect((await notices()).join()).not.toContain('another device')
   await endsWith('turned off on another device', () => cloud.change((me) => me.mutedThreads.add('assistant')))
   await expect.poll(() => cloud.journal.frames('call_end')).toHaveLength(2)
 })
@@ -83,7 +86,9 @@ test('a voice is picked for one thread, follows other devices, and goes back whe
     await page.click('#cosmos-agentset')
   }
   await openSheet('assistant')
-  await Promise.all([page.getByText('Voice switched: 🔊 Sweet').waitFor(), list.selectOption('female-tianmei')])
+  const notices = await watchNotices(phone)
+  await list.selectOption('female-tianmei')
+  await expect.poll(notices).toContain('Voice switched: 🔊 Sweet')
   await expect.poll(() => ({ ...cloud.me.voices })).toEqual({ assistant: 'female-tianmei' })
 
   cloud.change((me) => Object.assign(me.voices, { assistant: 'a-new-voice' }))

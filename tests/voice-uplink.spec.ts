@@ -3,6 +3,7 @@
 import { signIn, signOut, tracesOf } from './support/account'
 import { caller } from './support/call'
 import { type Cloud, type Device, expect, test } from './support/journey'
+import { watchNotices } from './support/listener'
 
 const RETRY = 'Not sent · tap to resend'
 
@@ -274,7 +275,9 @@ test('the tray rides along; what fails comes back, and later words do not overta
   await expect.poll(phone.toast).toBe('Uploading 2 of 2…')
   expect([await page.locator('.attachcell').count(), cloud.journal.frames('audio_start')]).toEqual([0, []])
 
-  await Promise.all([page.getByText("1 didn't upload (over 25MB)").waitFor(), goOn()])
+  const notices = await watchNotices(phone)
+  goOn()
+  await expect.poll(notices).toContainEqual(expect.stringContaining("1 didn't upload (over 25MB)"))
   await expect.poll(async () => (await phone.bubbles()).slice(1)).toEqual(['with files', 'without'])
   const [first, second] = cloud.journal.frames('audio_start')
   expect(first).toMatchObject({ files: [{ name: 'notes.txt' }], filesFailed: 1, filesFailedWhy: 'too_big' })

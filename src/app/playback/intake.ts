@@ -38,8 +38,6 @@ const ROUNDING_SEC = 0.06
 export function beginPcm(reply: LiveReply, rate: number | undefined, text: string | undefined): void {
   reply.sentence = { open: true, rate, textFrom: reply.txt.length, sec: 0, line: connEpoch }
   addText(reply, text)
-  // Making a context takes its time, and the first piece should not have to wait for that.
-  if (listens(reply)) ensureCtx()
 }
 
 export function addPcmChunk(reply: LiveReply, samples: Float32Array): void {
@@ -52,7 +50,7 @@ export function addPcmChunk(reply: LiveReply, samples: Float32Array): void {
   }
   reply._at = Date.now()
   sentence.sec += buffer.duration
-  reply.bufs.push({ sentence: urls.length, buffer })
+  reply.bufs.push({ sentence: urls.length, buffer, cameAt: performance.now() })
   offer(reply)
 }
 
@@ -99,7 +97,7 @@ function addFile(reply: LiveReply, url: string | undefined, sentence: number, fr
     noteLoss(reply, sentence)
     return
   }
-  const piece: Piece = { sentence, buffer: undefined }
+  const piece: Piece = { sentence, buffer: undefined, cameAt: performance.now() }
   reply.bufs.push(piece)
   ensureCtx()
   reply.decChain = reply.decChain.then(async () => {

@@ -2,6 +2,7 @@
 
 import { activeBrain } from '@/net/active-brain'
 import { connEpoch } from '@/net/conn-epoch'
+import { ensureCtx } from '@/ui/audio-context'
 import { stamp } from '@/ui/bubble'
 import { leave, reside } from '@/ui/log-patch'
 import { SFX } from '@/ui/sfx'
@@ -130,9 +131,12 @@ export function retire(replies: LiveReply[]): void {
 }
 
 function openLive(turn: string, nativePlayback: boolean): LiveReply {
+  const quiet = !nativePlayback && voiceQuiet()
   if (!nativePlayback && !speechInterrupted(turn)) {
     deps.ensureSession()
     SFX.receive()
+    // A new context takes its time to start, and can do that while the bubble is drawn.
+    if (!quiet) ensureCtx()
   }
   const startedAt = Date.now()
   const reply: LiveReply = {
@@ -150,7 +154,7 @@ function openLive(turn: string, nativePlayback: boolean): LiveReply {
     sentence: { line: connEpoch, sec: 0, open: false },
     nativePlayback,
     viaNative: false,
-    quiet: !nativePlayback && voiceQuiet(),
+    quiet,
     stopped: false,
     ended: false,
     closed: false,

@@ -14,6 +14,8 @@ export interface Piece {
   sentence: number
   /** Undefined while it is being fetched, null when that failed. */
   buffer: AudioBuffer | null | undefined
+  /** When its frame came, by `performance.now`. */
+  cameAt: number
 }
 
 /** A reply's sound, and how far it has been played. */
@@ -31,8 +33,13 @@ export interface Tape {
   decChain: Promise<void>
 }
 
-/** Before the first piece, and after running dry. It covers a task of 80 ms while pieces come just in time. */
+/**
+ * From a piece's arrival to its sound, at the start and after running dry. It covers a task of 80 ms while pieces come
+ * just in time. What the piece has waited already, for a new context or for its file, counts towards it.
+ */
 const LEAD_SEC = 0.12
+/** The page sees the audio clock a little late. */
+const LEAST_LEAD_SEC = 0.06
 /** Any closer to now, and the start may be missed. */
 const MARGIN_SEC = 0.005
 
@@ -110,7 +117,8 @@ export function dropPieces(reply: LiveReply): void {
 function schedule(reply: LiveReply, piece: Piece, buffer: AudioBuffer, now: number): void {
   const index = reply.nextIdx
   const goesOn = reply.sources.size > 0 && reply.endsAt >= now + MARGIN_SEC
-  const at = goesOn ? reply.endsAt : now + LEAD_SEC
+  const waitedSec = (performance.now() - piece.cameAt) / 1000
+  const at = goesOn ? reply.endsAt : now + Math.max(LEAST_LEAD_SEC, LEAD_SEC - waitedSec)
   // Left to end by itself, a piece at another rate than the context's overlaps the next by a sample, which clicks.
   const source = startSource(buffer, { at, until: at + buffer.duration }, () => {
     if (source) reply.sources.delete(source)
