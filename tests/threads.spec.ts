@@ -300,7 +300,7 @@ test('the keyboard deletes a message and stays in the log', async ({ cloud, devi
   past(cloud, 3)
   const desktop = await openChat(await device({ size: 'desktop' }), 'line 3')
   const { page } = desktop
-  await page.locator('#vtoggle').press('Shift+Tab')
+  await page.locator('#newsession').press('Shift+Tab')
   await page.keyboard.press('Enter')
   await page.locator('.mm-item:focus').press('ArrowLeft')
   await page.keyboard.press('Enter')
