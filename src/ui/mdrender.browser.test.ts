@@ -67,6 +67,8 @@ test.each([
   'SELECT *, count(*) f(*args, **kwargs) g(**opts)',
 ])('%j keeps its asterisks', (text) => {
   expect(outline(render(text))).toBe(`p(${text})`)
+  // Nor does one of them pair up with a true marker further on.
+  expect(render(`${text} is *so* **good**`).textContent).toBe(`${text} is so good`)
 })
 
 test('when the drawing fails, the words are shown as written', () => {

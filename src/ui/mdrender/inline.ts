@@ -13,9 +13,13 @@ interface Marker {
   sign: string
   /** Tried where the sign stands. */
   opens: RegExp
+  /** With a group: that found a nearer opening, which takes the closing. */
   closes: RegExp
   draw(text: string): Node[]
 }
+
+const ITALIC_OPENS = /(?<![a-z\d)\]](?=.[ -~]))(?<![*/])\*(?![\s*,)]|\.\w)/iy
+const ITALIC_CLOSES = /(?<![\s([/*,])\*(?![*a-z\d]|\.\w)/
 
 /** Asterisks lean on the words that they stress. In a product, a power, a glob or a call they do not. */
 const MARKERS: Marker[] = [
@@ -23,13 +27,13 @@ const MARKERS: Marker[] = [
   {
     sign: '**',
     opens: /(?<![a-z\d)\]*](?=..[ -~]))(?<!\/(?=..[/.]))\*\*(?![\s,)]|\/\*)/iy,
-    closes: /(?<![\s([])(?<!\/(?=..\/))\*\*(?!\*)/g,
+    closes: /(?<![\s([])(?<!\/(?=..\/))\*\*(?!\*)|(?<=[\s([])(\*\*)(?![\s*,)])/g,
     draw: (text) => [drawInline(text, h('strong'))],
   },
   {
     sign: '*',
-    opens: /(?<![a-z\d)\]](?=.[ -~]))(?<![*/])\*(?![\s*,)])/iy,
-    closes: /(?<![\s([/*,])\*(?![*a-z\d]|\.\w)/gi,
+    opens: ITALIC_OPENS,
+    closes: new RegExp(`${ITALIC_CLOSES.source}|(${ITALIC_OPENS.source})`, 'gi'),
     draw: (text) => [h('em', null, text)],
   },
 ]
@@ -62,20 +66,20 @@ export function drawInline(line: string, into: HTMLElement): HTMLElement {
   return into
 }
 
-/** A search for a closing marker either takes what it passed, or was the last of its kind in the line. */
+/** A search for a closing marker takes what it passed, stops at the next opening, or was the last of its kind in the line. */
 function markedAt(line: string, at: number, unclosed: Set<Marker>): Span | undefined {
-  const marker = MARKERS.find(({ opens }) => search(opens, line, at) !== undefined)
+  const marker = MARKERS.find(({ opens }) => search(opens, line, at))
   if (!marker || unclosed.has(marker)) return undefined
   const from = at + marker.sign.length
-  const to = search(marker.closes, line, from)
-  if (to !== undefined) return { nodes: marker.draw(line.slice(from, to)), end: to + marker.sign.length }
-  unclosed.add(marker)
-  return undefined
+  const found = search(marker.closes, line, from)
+  if (!found) unclosed.add(marker)
+  if (!found || found[1]) return undefined
+  return { nodes: marker.draw(line.slice(from, found.index)), end: found.index + marker.sign.length }
 }
 
-function search(pattern: RegExp, line: string, from: number): number | undefined {
+function search(pattern: RegExp, line: string, from: number): RegExpExecArray | null {
   pattern.lastIndex = from
-  return pattern.exec(line)?.index
+  return pattern.exec(line)
 }
 
 /** An address keeps the brackets that it opened, and ends at any other. */
