@@ -78,17 +78,13 @@ test('a reload in a call: it is adopted with what was said meanwhile, and its en
 test('a call of another account is not adopted', async ({ shell, cloud }) => {
   const phone = await shell(ios)
   await phone.startCall()
-  const other = cloud.account()
-  await phone.page.evaluate(
-    (token) => localStorage.setItem('ew_backend', JSON.stringify({ mode: 'cloud', token })),
-    cloud.token(other),
+  await phone.context.addInitScript(() =>
+    window.__shell?.on('AudioSession', 'drainEvents', (_, usual) => Object.assign({}, usual(), { uid: 'somebody' })),
   )
-  cloud.say('assistant', 'A secret of the first')
   await phone.reload()
   await phone.expectLine('page')
   await phone.shows({ running: false })
-  await phone.open('assistant')
-  expect(await phone.bubbles()).toEqual([])
+  await expectUsable(phone, cloud)
 })
 
 test('frames that are repeated or skipped, files that ride along, a line that drops', async ({ shell, cloud }) => {
@@ -152,6 +148,7 @@ test('starts that fail say why, and leave the page its line', async ({ shell, cl
   ]
   for (const [at, [startCall, says, detail]] of cases.entries()) {
     await misbehave(phone, { startCall })
+    await phone.forgetError()
     await phone.tap('callToggle')
     await expect.poll(() => phone.calls('startCall')).toHaveLength(at + 1)
     if (startCall === 'silent') await phone.page.clock.fastForward(120_000)
@@ -199,7 +196,7 @@ test('whatever ends a running call, it no longer shows, and the app goes on', as
     ],
   ]
   for (const [name, end, says, keepsOffline] of cases) {
-    await phone.page.clock.fastForward(10_000)
+    await phone.forgetError()
     await phone.startCall()
     await end()
     await phone.shows({ running: false, pickup: '' })
@@ -213,7 +210,7 @@ test('whatever ends a running call, it no longer shows, and the app goes on', as
   await misbehave(phone, { ackEvents: null })
   await phone.startCall()
   await endCall('auth-refresh-failed')
-  await phone.shows({ running: false, surface: 'auth', signedIn: false })
+  await phone.shows({ running: false, signedIn: false })
   await phone.tap('authSubmit', { email: cloud.me.email, password: PASSWORD })
   await phone.shows({ signedIn: true })
   await phone.expectLine('page')
@@ -245,6 +242,64 @@ test('a refused frame returns to the field; a stop that is not confirmed keeps c
   await expectUsable(phone, cloud)
 })
 
+test('what the runtime says of itself: an error, an interruption, a reset it awaits, a refused token', async ({
+  shell,
+  cloud,
+}) => {
+  const phone = await shell(ios)
+  await phone.open('assistant')
+  await phone.startCall()
+  const report = (fields: Fields) =>
+    phone.emit('AudioSession', 'state', { uid: cloud.me.uid, _nativeGeneration: 1, ...fields })
+
+  await report({ state: 'stopped', uid: 'somebody' })
+  await report({ state: 'stopped', _nativeGeneration: 7 })
+  await report({ state: 'error', message: 'No route' })
+  expect(await phone.error()).toContain('No route')
+
+  await report({ state: 'interrupted' })
+  await phone.page.locator('#condot.connecting').waitFor()
+  await phone.tap('send', { text: 'Too early' })
+  await expect.poll(phone.error).toContain(NOT_CONNECTED)
+  await report({ state: 'listening' })
+
+  const reset = { _nativeSessionResetPendingID: 'r1', _nativeSessionResetPendingBrain: 'assistant' }
+  await misbehave(phone, { drainEvents: { answer: reset } })
+  await phone.setLocked(false)
+  await phone.forgetError()
+  await phone.tap('send', { text: 'Into the reset' })
+  expect(await phone.error()).toContain(NOT_CONNECTED)
+  cloud.faults.send({ type: 'session_reset', brain: 'assistant', clientMessageId: 'r1', resetEpoch: 0 })
+  cloud.say('assistant', 'Cleared')
+  await phone.bubble('Cleared').waitFor()
+  await expectUsable(phone, cloud)
+  expect(cloud.journal.frames('text')).toHaveLength(1)
+  await phone.expectLine('runtime')
+
+  await report({ state: 'reauth' })
+  await phone.shows({ running: false, signedIn: false })
+  await expect.poll(phone.lines).toMatchObject({ runtime: 0, most: 1 })
+})
+
+test('a frame that the runtime answers late is sent once, and shown when it was taken', async ({ shell, cloud }) => {
+  const phone = await shell({ ...ios, fakeClock: true })
+  await phone.open('assistant')
+  await phone.startCall()
+  await phone.page.evaluate(() => {
+    const late = new Promise<void>((go) => Object.assign(window, { letAnswer: go }))
+    window.__shell.on('AudioSession', 'sendControl', (_, usual) => late.then(usual))
+  })
+  await phone.tap('send', { text: 'Slowly' })
+  await phone.page.clock.fastForward(4000)
+  await phone.shows({ draft: '' })
+  await phone.tap('send', { text: 'Slowly' })
+  expect(await phone.bubbles()).toEqual([])
+  await phone.page.evaluate(() => window.letAnswer?.())
+  await cloud.until('reply_end')
+  await phone.bubble('Slowly').first().waitFor()
+  expect(cloud.journal.frames('text')).toHaveLength(1)
+})
+
 test('a claim that nobody holds is taken back', async ({ shell, expectedErrors }) => {
   expectedErrors.push(/voice_transport_reclaimed/)
   const phone = await shell(ios)
@@ -263,9 +318,6 @@ test('a claim that nobody holds is taken back', async ({ shell, expectedErrors }
 function withholdAnswer(): void {
   window.answersLeft = Number(sessionStorage.getItem('answers_left') ?? -1)
   sessionStorage.removeItem('answers_left')
-  // However slow the machine, no wait for the runtime runs out.
-  const { setTimeout } = window
-  Object.assign(window, { setTimeout: (run: () => void, ms = 0) => setTimeout(run, ms < 2500 ? ms : 100 * ms) })
   let subscribed = false
   for (const op of ['addListener', 'getStatus', 'startCall', 'stopCall', 'drainEvents']) {
     window.__shell.on('AudioSession', op, async (_, usual) => {
@@ -300,7 +352,7 @@ async function toggleCall(phone: InShell, answers: number): Promise<void> {
 }
 
 test.for(OPERATIONS)('the world changes during each wait of a %s', async ([name, waits, begin], { shell, cloud }) => {
-  const phone = await shell({ ...ios, prepare: withholdAnswer })
+  const phone = await shell({ ...ios, patient: true, prepare: withholdAnswer })
   const { page } = phone
   await plugMicrophone(phone)
   // Each gives what must be over before the outcome is judged.

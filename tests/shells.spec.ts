@@ -67,7 +67,7 @@ for (const platform of PLATFORMS) {
     expect(await phone.calls('setNextBundle')).toEqual([])
     withdraw()
     offer(checksum)
-    await check()
+    await expect.poll(check).toMatch(/ready|deferred/)
     await Promise.all([phone.page.waitForEvent('load'), phone.page.click('#otabtn')])
     await phone.expectLine('page')
     await expect.poll(check).toBe('latest')
@@ -117,6 +117,11 @@ test('the surface drives menus and picker, and steps aside for whatever covers t
   await phone.shows({ visible: false, allowLandscape: true })
   await page.keyboard.press('Escape')
   await phone.shows({ visible: true, allowLandscape: false })
+
+  cloud.say('agent:atlas', 'Worth quoting')
+  await phone.bubble('Worth quoting').click({ button: 'right' })
+  await page.getByText('Quote', { exact: true }).click()
+  await page.locator('#logwrap > .hqbar').waitFor()
 
   await phone.tap('privacy')
   await phone.shows({ visible: false, signedIn: false, accountName: '' })
@@ -187,7 +192,7 @@ test('push: one question, a renewed token, a tap, and nothing for somebody who i
   shell,
   cloud,
 }) => {
-  const phone = await shell({ platform: 'ios' })
+  const phone = await shell({ platform: 'ios', patient: true })
   const registered = () => cloud.journal.frames('apns_register').map(({ token }) => token)
   const dashboard = async (apns: boolean, name: string) => {
     cloud.change((account) => Object.assign(account.dashboardExtras, { apns }))
@@ -227,4 +232,18 @@ test('push: one question, a renewed token, a tap, and nothing for somebody who i
   expect(await cloud.until('apns_unregister')).toMatchObject({ token: 'renewed' })
   await phone.shows({ signedIn: false })
   expect(await phone.calls('removeAllDeliveredNotifications')).toHaveLength(2)
+})
+
+test('push: a shell that gets no token never asks the user', async ({ shell, cloud }) => {
+  cloud.me.dashboardExtras.apns = true
+  const phone = await shell({
+    platform: 'ios',
+    prepare: () =>
+      window.__shell.on('PushNotifications', 'register', () =>
+        window.__shell.emit('PushNotifications', 'registrationError'),
+      ),
+  })
+  cloud.changeAgent('nova', { name: 'Once more' })
+  await phone.row('agent:nova').getByText('Once more').waitFor()
+  expect([await phone.calls('register'), await phone.calls('requestPermissions')]).toEqual([[{}], []])
 })

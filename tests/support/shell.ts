@@ -8,13 +8,19 @@ import { type Cloud, type Device, expect, test as journey } from './journey'
 
 export type InShell = Awaited<ReturnType<typeof enterShell>>
 
-type Options = ShellOptions &
-  DeviceOptions & { /** Runs in every page, once the shell is there. */ prepare?: () => void }
+interface Options extends ShellOptions, DeviceOptions {
+  /** Runs in every page, once the shell is there. */
+  prepare?: () => void
+  /** For a journey that keeps an answer back: however slow the machine, no wait for it runs out. */
+  patient?: boolean
+}
 
 declare global {
   interface Window {
     /** The sockets that are open or opening, the page's and the runtime's, and the most there ever were at once. */
     lines(): { page: number; runtime: number; most: number }
+    /** What the red line said last, also when that has faded. */
+    lastError: string
   }
 }
 
@@ -31,6 +37,8 @@ async function enterShell(open: (options: DeviceOptions) => Promise<Device>, clo
   const { context, page } = device
   const scripts = [
     `(${countLines})()`,
+    `(${noteErrors})()`,
+    options.patient && `(${stretchWaits})()`,
     shellScript({ platform, surface, without }),
     prepare && `if (window.__shell) (${prepare})()`,
   ]
@@ -54,7 +62,8 @@ async function enterShell(open: (options: DeviceOptions) => Promise<Device>, clo
     tap,
     shows,
     lines,
-    error: async () => (await page.locator('#status-error').textContent()) ?? '',
+    error: () => page.evaluate(() => window.lastError),
+    forgetError: () => page.evaluate(() => void Object.assign(window, { lastError: '' })),
     async open(thread: ThreadId) {
       await device.backToList()
       await device.row(thread).click()
@@ -94,4 +103,21 @@ function countLines(): void {
     const page = open().filter(({ url }) => url.includes('rsid=')).length
     return { page, runtime: open().length - page, most }
   }
+}
+
+/** Runs in the page. */
+function noteErrors(): void {
+  window.lastError = ''
+  addEventListener('DOMContentLoaded', () => {
+    const line = document.getElementById('status-error')
+    const note = () => Object.assign(window, line?.textContent && { lastError: line.textContent })
+    if (line) new MutationObserver(note).observe(line, { childList: true, characterData: true, subtree: true })
+    note()
+  })
+}
+
+/** Runs in the page. */
+function stretchWaits(): void {
+  const { setTimeout } = window
+  Object.assign(window, { setTimeout: (run: () => void, ms = 0) => setTimeout(run, ms < 2500 ? ms : 100 * ms) })
 }
