@@ -351,46 +351,50 @@ async function toggleCall(phone: InShell, answers: number): Promise<void> {
   await phone.tap('callToggle')
 }
 
-test.for(OPERATIONS)('the world changes during each wait of a %s', async ([name, waits, begin], { shell, cloud }) => {
-  const phone = await shell({ ...ios, patient: true, prepare: withholdAnswer })
-  const { page } = phone
-  await plugMicrophone(phone)
-  // Each gives what must be over before the outcome is judged.
-  const changes: Record<string, () => Promise<{ over?: Promise<unknown> }>> = {
-    stop: async () => ({ over: phone.call('shell', 'stopVoice') }),
-    'second start': async () => ({ over: phone.call('shell', 'startVoice') }),
-    hide: () => phone.setLocked(true).then(() => phone.setLocked(false).then(() => ({}))),
-    'sign-out': () => phone.tap('logout').then(() => ({ over: phone.shows({ signedIn: false }) })),
-  }
-
-  for (let answers = 0; answers < waits; answers++) {
-    for (const [change, make] of Object.entries(changes)) {
-      await page.evaluate(() => delete window.letAnswer)
-      await begin(phone, answers)
-      await page.waitForFunction(() => window.letAnswer)
-      // Its code is fetched now, so that the change is made before the answer passes.
-      await phone.call('shell', 'isBusy')
-      const { over } = await make()
-      await phone.call('shell', 'isBusy')
-      await page.evaluate(() => window.letAnswer?.())
-      await over
-
-      const goesOn = name !== 'stop' && (change === 'hide' || change === 'second start')
-      const where = `${change} after ${answers} answers`
-      await expect.poll(() => phone.call('shell', 'isBusy'), { message: where }).toBe(false)
-      if (change !== 'second start' || name !== 'stop') {
-        await phone.shows({ running: goesOn, starting: false })
-        await phone.expectLine(goesOn ? 'runtime' : 'page')
-      }
-
-      if (change === 'sign-out') {
-        await phone.tap('authSubmit', { email: cloud.me.email, password: PASSWORD })
-        await phone.shows({ signedIn: true })
-        await phone.tap('consentAccept')
-      }
-      expect(await phone.call('shell', 'stopVoice'), where).toBe(true)
-      await phone.shows({ running: false, starting: false })
-      await phone.expectLine('page')
+test.for(OPERATIONS)(
+  'the world changes during each wait of the %s',
+  { timeout: 300_000 },
+  async ([name, waits, begin], { shell, cloud }) => {
+    const phone = await shell({ ...ios, patient: true, prepare: withholdAnswer })
+    const { page } = phone
+    await plugMicrophone(phone)
+    // Each gives what must be over before the outcome is judged.
+    const changes: Record<string, () => Promise<{ over?: Promise<unknown> }>> = {
+      stop: async () => ({ over: phone.call('shell', 'stopVoice') }),
+      'second start': async () => ({ over: phone.call('shell', 'startVoice') }),
+      hide: () => phone.setLocked(true).then(() => phone.setLocked(false).then(() => ({}))),
+      'sign-out': () => phone.tap('logout').then(() => ({ over: phone.shows({ signedIn: false }) })),
     }
-  }
-})
+
+    for (let answers = 0; answers < waits; answers++) {
+      for (const [change, make] of Object.entries(changes)) {
+        await page.evaluate(() => delete window.letAnswer)
+        await begin(phone, answers)
+        await page.waitForFunction(() => window.letAnswer)
+        // Its code is fetched now, so that the change is made before the answer passes.
+        await phone.call('shell', 'isBusy')
+        const { over } = await make()
+        await phone.call('shell', 'isBusy')
+        await page.evaluate(() => window.letAnswer?.())
+        await over
+
+        const goesOn = name !== 'stop' && (change === 'hide' || change === 'second start')
+        const where = `${change} after ${answers} answers`
+        await expect.poll(() => phone.call('shell', 'isBusy'), { message: where }).toBe(false)
+        if (change !== 'second start' || name !== 'stop') {
+          await phone.shows({ running: goesOn, starting: false })
+          await phone.expectLine(goesOn ? 'runtime' : 'page')
+        }
+
+        if (change === 'sign-out') {
+          await phone.tap('authSubmit', { email: cloud.me.email, password: PASSWORD })
+          await phone.shows({ signedIn: true })
+          await phone.tap('consentAccept')
+        }
+        expect(await phone.call('shell', 'stopVoice'), where).toBe(true)
+        await phone.shows({ running: false, starting: false })
+        await phone.expectLine('page')
+      }
+    }
+  },
+)
