@@ -1,7 +1,7 @@
 /** The landing, support and licences pages, and the stars behind them. */
 
-import axe from 'axe-core'
 import type { Page } from 'playwright-core'
+import { findings } from './support/axe'
 import { expect, test, withoutStars } from './support/journey'
 
 const LANGS = ['ar', 'en', 'es', 'ko', 'ru', 'zh']
@@ -10,12 +10,6 @@ function poseAs(page: Page, facts: object): Promise<unknown> {
   return page.addInitScript((given) => {
     for (const [name, value] of Object.entries(given)) Object.defineProperty(navigator, name, { value })
   }, facts)
-}
-
-async function findings(page: Page): Promise<string[]> {
-  await page.evaluate(axe.source)
-  const { violations } = await page.evaluate<axe.AxeResults>('axe.run()')
-  return violations.map(({ id, nodes }) => `${id}: ${nodes.map(({ target }) => target)}`)
 }
 
 test('every page speaks each of the six languages, and axe finds nothing on it', async ({ cloud, device }) => {
