@@ -61,9 +61,11 @@ function stateCell(task: HelperTask): { cell: HTMLElement; stopKey?: HTMLElement
   const request = stopStateOf(task)
   if (request === 'failed') return pill('stopfail', t('acw.hp.stop_failed'), 'status')
   if (request) return pill('stopping', t('acw.hp.stopping'), 'status')
+  // Between the halves of a double tap the task may end, and another one's key take this place.
+  const onclick = ({ detail }: MouseEvent) => void (detail < 2 && askStop(task))
   return {
     cell: Object.assign(dot(state), { role: 'img', ariaLabel: stateText(state) }),
-    stopKey: h('button', { class: 'hs-stop', onclick: () => void askStop(task) }, t('acw.hp.stop')),
+    stopKey: h('button', { class: 'hs-stop', onclick }, t('acw.hp.stop')),
   }
 }
 
