@@ -12,6 +12,7 @@ const DRAFT = 'a draft that needs one more line when the window narrows'
 test('in WebKit a person signs in, talks, and leaves nothing behind', async ({ webkit, cloud }) => {
   await signIn(webkit, cloud)
   await readAReply(webkit)
+  await readAChange(webkit, cloud)
   await growTheComposer(webkit)
   await lookAtFiles(webkit, cloud)
   await speakAndListen(webkit, cloud)
@@ -41,6 +42,22 @@ async function readAReply(webkit: WebKit): Promise<void> {
     return Math.abs(Number(sign) - Number(code))
   })
   expect(pxBelowItsCode).toBeLessThan(3)
+}
+
+/** Its rows are drawn as they come near. */
+async function readAChange(webkit: WebKit, cloud: Cloud): Promise<void> {
+  const lines = Array.from({ length: 300 }, (_, n) => `+line ${n + 1}`)
+  cloud.me.work.edits.set('u1', { id: 'u1', st: 'ok', hunks: [{ os: 0, ol: 0, ns: 1, nl: 300, lines }] })
+  cloud.say('agent:atlas', { text: 'Written.', work: { steps: [{ t: 'Write', a: 'a.ts', u: 'u1' }] } })
+  await webkit.click('#backtolist')
+  await webkit.click('.chatrow[data-k="agent:atlas"]')
+  await webkit.click('.wk-dl[aria-label^="a.ts"]')
+  await webkit.waitFor('.wkd-l')
+  await webkit.run(() => document.querySelector('.wkd-b')?.scrollTo(0, 100_000))
+  await webkit.waitFor('.wkd-rows', 'line 300')
+  await webkit.click('.wkd-x')
+  await webkit.click('#backtolist')
+  await webkit.click('.chatrow[data-k="assistant"]')
 }
 
 async function growTheComposer(webkit: WebKit): Promise<void> {

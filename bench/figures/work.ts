@@ -63,7 +63,7 @@ export const changes = figure({
     const timing = await page.evaluateHandle(timeUntilRows)
     answerComes()
     const ms = await timing.evaluate(({ done }) => done)
-    assert.equal(await page.locator('.wkd-blk').count(), 20)
+    await page.locator('.wkd-blk').nth(19).waitFor()
     return { ms }
   },
 })

@@ -63,6 +63,14 @@ test('an earlier sheet’s answer does not fill the next, and malformed lines ke
   ])
 })
 
+test('the edits that fill the screen are there at once, and the others follow', async () => {
+  await tap('.wk-dl')
+  answer([2, 60, 2].map((length) => changed(Array(length).fill('+x'))))
+  expect([textsOf('.wkd-bh'), textsOf('.wkd-l').length]).toEqual([['Edit 1', 'Edit 2'], 53])
+  await pass(40)
+  expect(textsOf('.wkd-bh')).toEqual(['Edit 1', 'Edit 2', 'Edit 3'])
+})
+
 test('a long change is drawn as it is scrolled to, and unfolds where the reader is', async () => {
   await tap('.wk-dl')
   vi.useRealTimers()

@@ -3,6 +3,7 @@
 import { t } from '@/i18n'
 import type { DiffBlock, DiffRow, DiffSheet } from '@/viewcore/activity-humanize'
 import { h } from '../dom'
+import { inNextFrame } from '../frame'
 
 type View = (unfolded: Record<number, boolean>) => DiffSheet
 
@@ -26,12 +27,23 @@ export function createDiffBody() {
     const { note, part, blocks } = view({})
     waiting.className = 'wkd-note'
     waiting.textContent = note
-    el.append(
-      ...words('wkd-part', part),
-      ...blocks.map((block, at) => blockEl(block, () => view({ [at]: true }).blocks[at])),
-    )
-    const [first] = undrawn.keys()
-    if (first) drawPage(first)
+    el.append(...words('wkd-part', part))
+
+    // What fills the screen is painted first; the other edits follow a frame later.
+    const later = blocks.map((block, at) => () => el.append(blockEl(block, () => view({ [at]: true }).blocks[at])))
+    let drawnRows = 0
+    while (drawnRows < PAGE_ROWS && later.length > 0) {
+      later.shift()?.()
+      for (const [page, rows] of undrawn) {
+        if (drawnRows >= PAGE_ROWS) break
+        drawnRows += rows.length
+        drawPage(page)
+      }
+    }
+    const drawRest = () => {
+      if (el.isConnected) for (const draw of later) draw()
+    }
+    inNextFrame(() => () => inNextFrame(() => drawRest))
   }
 
   function blockEl({ head, path, say, rows, more, cut }: DiffBlock, whole: () => DiffBlock | undefined): HTMLElement {

@@ -47,10 +47,9 @@ export function diffView(answer: unknown, part = false, unfolded?: Readonly<Reco
   const trouble = diffStatusSay(answer ? asRecord(answer) : { status: 'timeout' })
   if (trouble) return { note: trouble, blocks: [], part: '' }
 
-  const blocks = itemsOf(answer).map((item, at, { length }) => ({
-    head: length > 1 ? say('acw.diff.nth', { n: at + 1 }) : '',
-    ...diffBlock(item, unfolded?.[at] === true),
-  }))
+  const blocks = itemsOf(answer).map((item, at, { length }) =>
+    diffBlock(item, length > 1 ? say('acw.diff.nth', { n: at + 1 }) : '', unfolded?.[at] === true),
+  )
   const first = blocks[0]?.say ?? say('acw.diff.fail')
   const note = blocks.every((block) => block.say === first) ? first : ''
   return { note, blocks: note ? [] : blocks, part: part ? say('acw.diff.part') : '' }
@@ -85,15 +84,25 @@ function diffItemSay(item: Fields): string {
   return hunksOf(item).length > 0 ? '' : say('acw.diff.same')
 }
 
-function diffBlock(item: Fields, whole: boolean): Omit<DiffBlock, 'head'> {
+/** Its rows are made when they are first asked for: a reader sees one block of twenty. */
+function diffBlock(item: Fields, head: string, whole: boolean): DiffBlock {
   const sentence = diffItemSay(item)
   const hunks = sentence ? [] : hunksOf(item)
   const count = hunks.reduce((sum, { lines }) => sum + 1 + asList(lines).length, 0)
   const shown = whole || count <= DIFF_FOLD_AT ? count : DIFF_FOLD_SHOW
   const rows: DiffRow[] = []
-  for (const row of diffRowsOf(hunks)) if (rows.push(row) === shown) break
   const cut = item.st === 'ok' && item.cut === 1 ? say('acw.diff.cut') : ''
-  return { path: textOf(item.path), say: sentence, cut, rows, more: count - shown }
+  return {
+    head,
+    path: textOf(item.path),
+    say: sentence,
+    cut,
+    get rows() {
+      if (rows.length === 0) for (const row of diffRowsOf(hunks)) if (rows.push(row) === shown) break
+      return rows
+    },
+    more: count - shown,
+  }
 }
 
 /** One by one, so that what is folded away costs nothing. */
