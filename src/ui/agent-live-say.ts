@@ -9,11 +9,12 @@ import { onWipe } from '@/util/wipe'
 import { FRAME } from '@/wire/frames'
 import type { Down, ThreadId, TurnId } from '@/wire/types'
 import type { LiveDeps } from './agent-work-line'
-import { logEl, scrollBottomIfPinned } from './bubble'
+import { logEl, placeScroll, scrollBottomIfPinned } from './bubble'
 import { h } from './dom'
 import { inNextFrame } from './frame'
 import { leave, reside } from './log-patch'
 import { renderMarkdown } from './mdrender'
+import { selectionIn } from './selection'
 import './agent-live.css'
 
 interface Reply {
@@ -27,6 +28,8 @@ interface Reply {
 const AGENTS = 30
 /** A timer may fire a little early. */
 const EXPIRY_SLACK_MS = 20
+/** Between two paints. The words still flow, and most frames stay free for typing and scrolling. */
+const REST_MS = 80
 
 const books = new Map<string, Book>()
 const el = h('div', { class: 'als' })
@@ -34,6 +37,7 @@ const paragraphs = new Map<Segment, { el: HTMLElement; text: string }>()
 
 let deps: LiveDeps
 let expiry = 0
+let resting = false
 
 export function initAgentLiveSay(record: LiveDeps): void {
   deps = record
@@ -72,7 +76,7 @@ export function liveSayLanded(entries: readonly HistEntry[]): void {
   }
 }
 
-/** What has to go, goes at once. Words are drawn once a frame, however fast they come. */
+/** What has to go, goes at once. Words are drawn at their own pace, however fast they come. */
 export function syncAgentLiveSay(): void {
   const alive = aliveNow()
   for (const [segment, paragraph] of paragraphs) {
@@ -81,7 +85,7 @@ export function syncAgentLiveSay(): void {
     paragraph.el.remove()
   }
   if (paragraphs.size === 0) leave(el)
-  if (alive.length > 0) inNextFrame(paintFrame)
+  if (alive.length > 0 && !resting) inNextFrame(paintFrame)
 
   clearTimeout(expiry)
   const next = Math.min(...alive.map(({ until }) => until))
@@ -112,11 +116,34 @@ function skipEntrance() {
 function paintFrame() {
   const changed = aliveNow().filter(({ segment }) => paragraphs.get(segment)?.text !== segment.text)
   if (changed.length === 0) return undefined
+  const held = selectionInView()
   return () => {
+    rest()
+    if (held) placeScroll(draw)
+    else {
+      draw()
+      scrollBottomIfPinned()
+    }
+  }
+
+  function draw(): void {
     for (const { segment } of changed) if (!segment.gone) paint(segment)
     if (!el.isConnected && paragraphs.size > 0) reside(el, { end: 'narration' })
-    scrollBottomIfPinned()
   }
+}
+
+function rest(): void {
+  resting = true
+  setTimeout(() => {
+    resting = false
+    inNextFrame(paintFrame)
+  }, REST_MS)
+}
+
+/** Following the words would pull it away from under the reader's finger. */
+function selectionInView(): boolean {
+  const selected = selectionIn(logEl)
+  return selected !== undefined && selected.getBoundingClientRect().bottom > logEl.getBoundingClientRect().top
 }
 
 function paint(segment: Segment): void {

@@ -1,7 +1,7 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { setActiveBrain } from '@/net/active-brain'
 import type { AgentStatus } from '@/util/busy-truth'
-import { frame, NOW, pass, textsOf, wipe, world } from '../../tests/support/agent-page'
+import { frame, log, NOW, pass, textsOf, wipe, world } from '../../tests/support/agent-page'
 import {
   initAgentLiveSay,
   liveSayDone,
@@ -11,6 +11,7 @@ import {
   syncAgentLiveSay,
 } from './agent-live-say'
 import { initAgentWorkLine, noteAgentDone, noteAgentLog, noteAgentTool, syncAgentWorkLine } from './agent-work-line'
+import { scrollBottom } from './bubble'
 import { h } from './dom'
 import { renderMarkdown } from './mdrender'
 
@@ -34,9 +35,9 @@ function happen(words: string): void {
 }
 
 /** "¶" seals. */
-async function write(...pieces: string[]): Promise<void> {
+function write(...pieces: string[]): void {
   for (const text of pieces) noteLiveDelta(frame('narration_delta', { ...atlas, text, done: text === '¶' }))
-  await pass(20)
+  vi.advanceTimersByTime(120)
 }
 
 test.each([
@@ -63,29 +64,59 @@ test('the line counts by itself, has no clock without a start, and yields to com
   expect(textsOf('.awl')).toEqual([])
 })
 
-test('the next person’s agent is not described by the last one’s steps', async () => {
+test('the next person’s agent is not described by the last one’s steps', () => {
   happen('Bash')
-  await write('secret')
+  write('secret')
   wipe()
   expect(textsOf('.awl-tx, .als')).toEqual(['Thinking…'])
 })
 
-test('letter by letter, narration looks as its text would when drawn at once', async () => {
+test('letter by letter, narration looks as its text would when drawn at once', () => {
   const text =
     'A **bold** `x` start\nand *more*\n\n- one\n- two\n\n1. a\n\n| a | b |\n|---|---|\n| 1 | 2 |\n\n```ts\nrun()\n```\nEnd'
   for (let length = 1; length <= text.length; length++) {
-    await write(text.charAt(length - 1))
+    write(text.charAt(length - 1))
     const atOnce = h('div')
     renderMarkdown(text.slice(0, length), atOnce)
     expect(document.querySelector('.als-p')?.innerHTML).toBe(atOnce.innerHTML)
   }
 })
 
-test('narration leaves its finished blocks alone, and a seal begins a new paragraph', async () => {
-  await write('# Plan\n\n**Fir')
+test('narration leaves its finished blocks alone, and a seal begins a new paragraph', () => {
+  write('# Plan\n\n**Fir')
   const heading = document.querySelector('.als .md-h')
-  await write('st** <b>', '¶', 'Second')
+  write('st** <b>', '¶', 'Second')
   expect([textsOf('.als-p'), heading?.isConnected]).toEqual([['PlanFirst <b>', 'Second'], true])
+})
+
+test('words that pour in are painted a few times a second, and the last of them too', async () => {
+  const looks = new Set<string>()
+  for (let n = 0; n < 50; n++) {
+    noteLiveDelta(frame('narration_delta', { ...atlas, text: 'x' }))
+    vi.advanceTimersByTime(20)
+    looks.add(textsOf('.als').join())
+  }
+  await pass(120)
+  expect(textsOf('.als')).toEqual(['x'.repeat(50)])
+  expect(looks.size).toBeLessThan(15)
+})
+
+test('narration is followed, but does not pull selected text away', ({ onTestFinished }) => {
+  const message = h('p', null, 'Copy me')
+  log.style.cssText = 'height: 200px; overflow: auto'
+  log.prepend(message)
+  onTestFinished(() => {
+    message.remove()
+    log.style.cssText = ''
+  })
+  getSelection()?.selectAllChildren(message)
+  write('A line\n'.repeat(40))
+  expect(log.scrollTop).toBe(0)
+
+  scrollBottom()
+  const bottom = log.scrollTop
+  write('Another\n'.repeat(10))
+  expect(log.scrollTop).toBeGreaterThan(bottom)
 })
 
 const landed = (ts: number) => liveSayLanded([{ r: 'cc', brain: 'agent:atlas', text: 'One thing first.', ts }])
@@ -100,16 +131,16 @@ test.each<[string, () => unknown, string[]]>([
   ['the cloud puts in a warning', () => reply({ text: 'Else', turn: 0, tone: 'warn' }), ['One thing', 'Two']],
   ['nothing lands', () => pass(5020), ['Two']],
 ])('what stays of the narration when %s', async (_, event, left) => {
-  await write('One thing', '¶', 'Two', '¶')
+  write('One thing', '¶', 'Two', '¶')
   await event()
   expect(textsOf('.als-p')).toEqual(left)
 })
 
 test('words written in another thread show when it opens, and a stopped job’s are not continued', async () => {
   setActiveBrain('assistant')
-  await write('Stopped')
+  write('Stopped')
   liveSayDone(frame('agent_done', atlas))
-  await write('Next')
+  write('Next')
   expect(textsOf('.als')).toEqual([])
   setActiveBrain('agent:atlas')
   syncAgentLiveSay()

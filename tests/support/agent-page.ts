@@ -74,5 +74,5 @@ beforeEach(() => {
 })
 afterEach(async () => {
   wipe()
-  await pass(20)
+  await pass(120)
 })

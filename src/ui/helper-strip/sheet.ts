@@ -6,6 +6,7 @@
 import { t } from '@/i18n'
 import type { HelperTask } from '@/wire/types'
 import { closestTo, h, setAttr, setText } from '../dom'
+import { selectionIn } from '../selection'
 import { openSheet, type Sheet, sheetHead } from '../sheet'
 import { cardEl, cardSignature } from './card'
 import { arrow, foldKey, isUnfolded, unfolded, windClocks } from './kit'
@@ -47,7 +48,7 @@ export function renderSheet(asked = false): void {
   const tasks = shown.tasks()
   setAttr(sheet.panel, 'aria-label', t('acw.hp.title'))
   setText(sheet.panel.querySelector('h2') ?? h('h2'), t('acw.hp.title'))
-  const waits = !asked && holdsSelection(list)
+  const waits = !asked && selectionIn(list)
   if (!waits) patch(list, rowsOf(tasks), sheet.panel)
   windClocks(list)
 
@@ -140,9 +141,4 @@ function heirOf({ className, dataset }: HTMLElement, row: HTMLElement | undefine
   const isSame = (el: HTMLElement) =>
     dataset.fold ? el.dataset.fold === dataset.fold : el.className === className && el.dataset.lane === dataset.lane
   return stops.find(isSame) ?? stops.find((el) => el.matches('.hs-h'))
-}
-
-function holdsSelection(list: HTMLElement): boolean {
-  const selection = getSelection()
-  return selection !== null && !selection.isCollapsed && list.contains(selection.anchorNode)
 }
