@@ -66,6 +66,24 @@ test('spoken offline: it waits, outlives a reload, and goes first, to the thread
   await expect.poll(() => phone.stored('ew_outbox_v1')).toBeNull()
 })
 
+test('nothing is spoken into a line that is open, but not accepted', async ({ cloud, phone }) => {
+  answerNothing(cloud)
+  cloud.hear('patient')
+  await phone.open('assistant')
+  const accept = cloud.faults.hold('ready')
+  await goOffline(phone)
+  await phone.setOffline(false)
+  await expect.poll(() => cloud.journal.of('connect').length).toBeGreaterThan(1)
+  await record(phone, 1)
+  await marked(phone, 'Waiting to send').waitFor()
+  expect(cloud.journal.frames('audio_start')).toEqual([])
+
+  await phone.setOffline(true)
+  accept()
+  await phone.setOffline(false)
+  await phone.bubble('patient').waitFor()
+})
+
 test('without an acknowledgement it turns red; a late transcript or a retry mends that, and it counts once', async ({
   cloud,
   device,

@@ -7,13 +7,20 @@ import { getTransportGeneration } from './ws'
 
 export let connEpoch = 0
 export let connReadyAt = 0
+let readyGeneration: number | undefined
 /** The transport's generation when the present connection brought its first full history. */
 let snapshotGeneration: number | undefined
 
 export function bumpConnEpoch(): void {
   connEpoch++
   connReadyAt = Date.now()
+  readyGeneration = getTransportGeneration()
   snapshotGeneration = undefined
+}
+
+/** A socket opens also for a token that is about to be refused. */
+export function connAccepted(): boolean {
+  return readyGeneration === getTransportGeneration()
 }
 
 /** A full history came. True when it is the first of its connection. */

@@ -2,7 +2,7 @@
 
 import { t } from '@/i18n'
 import { reportClientError } from '@/net/client-error'
-import { connEpoch } from '@/net/conn-epoch'
+import { connAccepted, connEpoch } from '@/net/conn-epoch'
 import { outboxRelease } from '@/net/outbox'
 import { connect, getReadyState, getTransportBreadcrumbs, getTransportOwner } from '@/net/ws'
 import { setError } from '@/ui/notify'
@@ -65,7 +65,9 @@ export async function healTransportForVoice(): Promise<'ok' | 'no_socket' | 'in_
   if (getTransportOwner() !== 'web') {
     if (nativeCallRunning || !(await mayFail('voice', () => deps.NVC.reclaimIfIdle()))) return 'in_call'
   }
-  return (await waitSocketOpen(getReadyState, connect, VOICE_HEAL_WAIT_MS)) ? 'ok' : 'no_socket'
+  // What goes out before the cloud has accepted the line would look sent, and may never be read.
+  const state = () => (connAccepted() ? getReadyState() : WebSocket.CONNECTING)
+  return (await waitSocketOpen(state, connect, VOICE_HEAL_WAIT_MS)) ? 'ok' : 'no_socket'
 }
 
 export function sayHangUpFirst(): void {

@@ -61,6 +61,7 @@ export function retryVoiceSend(message: VoiceMessage): Promise<unknown> | undefi
     if (!isOurs(message)) return
     if (line === 'in_call') sayHangUpFirst()
     if (line === 'in_call' || !deps.mayLeave()) failVoiceSend(message)
+    else if (line === 'no_socket' && outboxHas(message.cmid)) parkVoice(message)
     else deliverVoiceInput(message)
   })
 }
@@ -99,7 +100,7 @@ async function sendFirstTime(message: VoiceMessage, callGeneration?: number): Pr
     return false
   }
 
-  const mustWait = outboxHasWaiting() || !deps.mayLeave()
+  const mustWait = line === 'no_socket' || outboxHasWaiting() || !deps.mayLeave()
   if (mustWait) parkVoice(message)
   return !mustWait && deliverVoiceInput(message)
 }
