@@ -27,7 +27,8 @@ export function openDiff(agentId: string, file: EditedFile, { ids, part }: DiffH
   const reqId = newReqId()
   const body = createDiffBody()
   const closeKey = h('button', { class: 'iconbtn wkd-x', 'aria-label': t('acw.diff.close'), onclick: close }, icon('x'))
-  const head = h('div', { class: 'wkd-h' }, h('h2', { class: 'wkd-nm' }, file.name), countsEl(file), closeKey)
+  const title = h('div', { class: 'wkd-file' }, h('h2', { class: 'wkd-nm' }, file.name), countsEl(file))
+  const head = h('div', { class: 'wkd-h' }, title, closeKey)
   const sheet = openSheet(
     { id: 'wkdiff', class: 'wkd', panelClass: 'wkd-sheet', label: file.name, onClose },
     head,
