@@ -29,7 +29,10 @@ test('a file is read by its owner alone, whole or in part, and never as a page o
   const ranges = ['2-4', '7-', '-2', '10-'].map((range) => ({ ...cookie, range: `bytes=${range}` }))
   const answers = await Promise.all([cookie, {}, bearer(cloud.token(cloud.account())), ...ranges].map(read))
   expect(answers).toEqual(['200 0123456789', 401, 404, '206 234', '206 789', '206 89', 416])
-  expect((await fetch(url, { headers: cookie })).headers.get('content-security-policy')).toBe('sandbox')
+  for (const mime of ['image/svg+xml', 'text/html', 'video/x+xml', 'multipart/x-mixed-replace']) {
+    const { headers } = await fetch((await upload(cloud, 'x', mime)).url, { headers: cookie })
+    expect(headers.get('content-security-policy')).toBe('sandbox')
+  }
 
   cloud.faults.media({ cookie: false, empty: new URL(url).pathname })
   const mine = bearer(cloud.token())

@@ -12,8 +12,8 @@ import { type Answer, addressOf, fail, ok, tokenOf } from './exchange'
 export const MEDIA_PATH = /^\/(?:uploads|relay-files|voice)\//
 
 const PLAIN_TYPE = /^[\w.+-]+\/[\w.+-]+(?:; ?charset=[\w-]+)?$/
-/** A browser would run the scripts of these, were one opened by its address. */
-const SCRIPTABLE = /html|xml|xsl/i
+/** A browser's own players need their origin. Anything else that is opened by its address gets none. */
+const PLAYED = /^(?:application\/pdf|(?:video|audio)\/[\w.-]+)$/i
 const PIECE_BYTES = 16_384
 
 /** The whole body is read first: a browser that is still sending takes an early answer for a cut line. */
@@ -62,7 +62,7 @@ export async function serveMedia(
     // Nothing of one person stays in a browser that the next may use.
     'Cache-Control': 'no-store',
     'X-Content-Type-Options': 'nosniff',
-    ...(SCRIPTABLE.test(file.mime) && { 'Content-Security-Policy': 'sandbox' }),
+    ...(!PLAYED.test(file.mime) && { 'Content-Security-Policy': 'sandbox' }),
     ...(range && { 'Content-Range': `bytes ${range.start}-${range.end - 1}/${size}` }),
   })
 

@@ -38,6 +38,21 @@ test.each([
   expect(bearers).toEqual(statuses.map(() => 'Bearer mine'))
 })
 
+test.each([
+  ['image/png', 'blob:', 'image/png'],
+  ['video/mp4', 'blob:', 'video/mp4'],
+  ['image/svg+xml', 'data:', 'image/svg+xml'],
+  ['image/other+xml', 'blob:', 'application/octet-stream'],
+  ['text/html', 'blob:', 'application/octet-stream'],
+])('what is served as %s gets no address under which it could run as our page', async (type, scheme, declared) => {
+  const { fetch } = window
+  vi.stubGlobal('fetch', async () => new Response('<script></script>', { headers: { 'content-type': type } }))
+  const img = new Image()
+  setMediaSrc(img, FILE)
+  await expect.poll(() => img.src.slice(0, 5)).toBe(scheme)
+  expect((await fetch(img.src)).headers.get('content-type')).toBe(declared)
+})
+
 test('the token goes neither to another origin nor out of a browser', async () => {
   serve()
   expect(show(ELSEWHERE).querySelector('img')?.src).toBe(ELSEWHERE)

@@ -8,6 +8,7 @@ import { t } from '@/i18n'
 import { inNativeShell } from '@/util/native-shell'
 import { onWipe } from '@/util/wipe'
 import { apiBase } from './backend'
+import { harmless } from './harmless'
 import type { MediaResult } from './media-fetch'
 
 type MediaElement = HTMLImageElement | HTMLVideoElement
@@ -15,7 +16,7 @@ type MediaElement = HTMLImageElement | HTMLVideoElement
 /** About the media of one screen of history. */
 const MEMO_MAX = 48
 
-/** Address → object URL, oldest first, so that a redraw fetches nothing again. */
+/** Address → local source, oldest first, so that a redraw fetches nothing again. */
 const memo = new Map<string, string>()
 let mediaGeneration = 0
 
@@ -71,16 +72,17 @@ function needsBearer(url: string): boolean {
 async function fetchInto(el: MediaElement, url: string): Promise<void> {
   const generation = mediaGeneration
   const result = await fetchMediaDoc(url)
+  const bytes = result instanceof Blob && (await harmless(result).catch(() => undefined))
   if (generation !== mediaGeneration) return
-  if (result instanceof Blob) el.src = remember(url, result)
+  if (bytes) el.src = remember(url, bytes)
   else if (result === 'auth') el.replaceWith(signInPlaceholder())
   // The element then fails in its own way, as it would in a browser.
   else el.src = url
 }
 
-/** Returns the object URL to show: when two elements fetched the same file, they share the first. */
-function remember(url: string, bytes: Blob): string {
-  const src = memo.get(url) ?? URL.createObjectURL(bytes)
+/** Returns the source to show: when two elements fetched the same file, they share the first. */
+function remember(url: string, bytes: Blob | string): string {
+  const src = memo.get(url) ?? (bytes instanceof Blob ? URL.createObjectURL(bytes) : bytes)
   memo.set(url, src)
   for (const [oldestUrl, oldestSrc] of memo) {
     if (memo.size <= MEMO_MAX) break

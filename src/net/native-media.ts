@@ -6,6 +6,7 @@
 import { shellPlugin } from '@/util/native-shell'
 import { asRecord, asText } from '@/util/read'
 import { within } from '@/util/wait'
+import { dataUrlOf } from './harmless'
 import { fetchMediaDoc } from './media-src'
 
 type Plugin = 'NativeMediaSave' | 'NativeQuickLook'
@@ -78,15 +79,9 @@ function operation(plugin: Plugin, name: string): (...args: unknown[]) => Promis
   return (...args) => run.apply(handle, args)
 }
 
-/** The engine's reader does it off the page's thread. */
-function base64Of(blob: Blob, maxBytes: number, whenEmpty: string): Promise<string> {
+async function base64Of(blob: Blob, maxBytes: number, whenEmpty: string): Promise<string> {
   if (blob.size === 0) throw new Error(whenEmpty)
   if (blob.size > maxBytes) throw new Error('too_large')
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader()
-    reader.onload = () => resolve(asText(reader.result).replace(/^[^,]*,/, ''))
-    reader.onerror = () => reject(reader.error ?? new Error('read_failed'))
-    // Without its type, which may hold a comma.
-    reader.readAsDataURL(blob.slice())
-  })
+  // Without its type, which may hold a comma.
+  return (await dataUrlOf(blob.slice())).replace(/^[^,]*,/, '')
 }

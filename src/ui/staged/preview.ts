@@ -1,6 +1,7 @@
 /** How the page shows a picked file before it is uploaded. */
 
-import { isSvgSrc } from '@/util/misc'
+import { dataUrlOf, isPlainMedia } from '@/net/harmless'
+import { mayFail } from '@/util/attempt'
 import { mediaKindOf } from '@/util/upload-rules'
 
 /** Painting a camera's photo stalls the page for a moment and takes 50 MB, each time. Above this a small copy shows. */
@@ -10,17 +11,14 @@ const thumbnails = new WeakMap<File, Promise<Blob | null>>()
 /** One photo at a time is unpacked. */
 let lastThumbnail: Promise<Blob | null> = Promise.resolve(null)
 
-/**
- * To be revoked by whoever asked. Empty for files that are shown by their name, and for SVG: such an address has the
- * app's origin, and the picture's scripts would run there as soon as somebody opened it in a tab of its own.
- */
+/** To be revoked by whoever asked. Empty for files that are shown by their name, and for drawings, which show as data. */
 export function previewUrl(file: File): string {
-  return mediaKindOf(file.type) === 'file' || isSvgSrc('', file.type) ? '' : URL.createObjectURL(file)
+  return mediaKindOf(file.type) !== 'file' && isPlainMedia(file) ? URL.createObjectURL(file) : ''
 }
 
 export function showPreview(el: HTMLImageElement | HTMLVideoElement, file: File, url: string): void {
   const isLargeStill = el instanceof HTMLImageElement && file.size > SHOWN_WHOLE_MAX_BYTES && file.type !== 'image/gif'
-  if (!url) showAsData(el, file)
+  if (!url) void mayFail('preview', async () => el.setAttribute('src', await dataUrlOf(file)))
   else if (!isLargeStill) el.src = url
   else {
     el.dataset.full = url
@@ -33,13 +31,6 @@ function showOnce(el: HTMLElement, bytes: Blob): void {
   const url = URL.createObjectURL(bytes)
   for (const end of ['load', 'error']) el.addEventListener(end, () => URL.revokeObjectURL(url))
   el.setAttribute('src', url)
-}
-
-/** Data has no origin. */
-function showAsData(el: HTMLElement, bytes: Blob): void {
-  const reader = new FileReader()
-  reader.onload = () => el.setAttribute('src', String(reader.result))
-  reader.readAsDataURL(bytes)
 }
 
 function thumbnailOf(file: File): Promise<Blob | null> {
