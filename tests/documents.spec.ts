@@ -148,7 +148,9 @@ test('no file reaches the app, whatever its name and type claim', async ({ cloud
   const hostilePage = `<button>go</button><script>${ATTACK}
     document.querySelector('button').onclick = async () => {
       const popup = open('')
-      const reached = [...attack(), ...popup.eval(attack + '; attack()')]
+      // On the pop-up's own timer, where nothing of the sandbox is left on the stack.
+      const own = await new Promise((tell) => { popup.tell = tell; popup.setTimeout(attack + '; tell(attack())') })
+      const reached = [...attack(), ...own]
       await fetch('/me/history', { credentials: 'include' }).then(() => reached.push('service'), () => {})
       document.body.textContent = 'reached: ' + reached
     }</script>`
@@ -196,4 +198,32 @@ test('no file reaches the app, whatever its name and type claim', async ({ cloud
 
   expect([page.url(), await desktop.stored('owned')]).toEqual([`${cloud.url}/`, null])
   expect((await context.cookies()).map(({ name }) => name)).not.toContain('owned')
+
+  // The same script does leave its marks where nothing stops it.
+  await tab.goto('/version.json')
+  expect(await tab.evaluate(`(${ATTACK})()`)).toEqual(['storage', 'cookie', 'parent', 'top', 'leave'])
+  await expect.poll(() => desktop.stored('owned')).toBe('owned')
+})
+
+test('a page that opens by itself does not get what is being typed', async ({ cloud, desktop }) => {
+  const { page, composer } = desktop
+  const taking = (when: string) => `<input id="i" onfocus="i.value = 'taken'"><script>${when}(() => i.focus())</script>`
+  cloud.script((turn) => turn.sendFile(file(`${turn.text}.html`, 'text/html', taking(turn.text))))
+  const field = running(page).locator('input')
+  await desktop.open('assistant')
+  await desktop.say('setTimeout')
+  await expect.poll(() => field.inputValue()).toBe('taken')
+  await page.locator('#ta:focus').waitFor()
+
+  // Where the user goes, the keyboard follows.
+  await page.locator('.htmlrun-name').hover()
+  await field.click()
+  await field.press('End')
+  await page.keyboard.type(' for the page')
+  expect([await field.inputValue(), await composer.inputValue()]).toEqual(['taken for the page', ''])
+
+  await desktop.say('setInterval')
+  await chip(desktop, 'setInterval').waitFor()
+  await page.locator('#filepreview').waitFor({ state: 'hidden' })
+  await page.locator('#ta:focus').waitFor()
 })

@@ -10,6 +10,7 @@ import { type FileItem, fileItemOf } from '../file-item'
 import { createRunPane, forgetSources } from '../htmlrun'
 import { syncSplit, WIDE } from '../run-split'
 import { groupOf, renderVersions } from '../run-versions'
+import { guardTyping } from './typing-guard'
 
 type Host = ReturnType<typeof buildHost>
 
@@ -39,6 +40,7 @@ export function openRunChip(chip: HTMLAnchorElement): void {
   el.ariaLabel = item.name
   renderVersions(run.versionBar, groupOf(chip, logEl), chip, openRunChip)
   layOut()
+  guardTyping(run.root, signal, closeFilePreview)
   void run.open(item, signal)
 }
 
