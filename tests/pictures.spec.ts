@@ -1,7 +1,8 @@
 /** Pictures in the log, and the viewer under real fingers. */
 
+import { readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
-import { picture } from './support/files'
+import { chip, file, picture } from './support/files'
 import { expect, test } from './support/journey'
 
 type Finger = [x: number, y: number]
@@ -114,6 +115,21 @@ test('a late picture moves no reader, and is acknowledged only once it shows', a
   expect(Math.abs(Number(await top()) - Number(before))).toBeLessThan(1)
 })
 
+test('a film plays in its bubble; one that is broken keeps its player', async ({ cloud, phone }) => {
+  cloud.show('assistant', file('broken.webm', 'video/webm'))
+  cloud.show('assistant', file('film.webm', 'video/webm', readFileSync(new URL('support/film.webm', import.meta.url))))
+  await phone.open('assistant')
+  const players = phone.page.locator('.bubble video[controls][playsinline]')
+  await players.last().press('Space')
+  const states = (all: HTMLVideoElement[]) => all.map(({ error, ended, videoWidth }) => [!error, ended, videoWidth])
+  await expect
+    .poll(() => players.evaluateAll(states))
+    .toEqual([
+      [false, false, 0],
+      [true, true, 64],
+    ])
+})
+
 test('a picture that does not come says why; a receipt stands above its reply', async ({ cloud, phone }) => {
   const [gone, locked, away] = ['gone', 'locked', 'away'].map(
     (name) => cloud.show('assistant', picture(name, 1, 1)).url,
@@ -138,4 +154,9 @@ test('a picture that does not come says why; a receipt stands above its reply', 
       '📄 away · Cannot fetch it right now.',
       '✓Remembered: tea',
     ])
+
+  // One that has only just come keeps its link.
+  cloud.script((turn) => turn.sendFile(file('fresh.png', 'image/png')))
+  await phone.say('Another')
+  await chip(phone, 'fresh.png').waitFor()
 })

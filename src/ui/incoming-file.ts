@@ -67,7 +67,10 @@ function attachment(entry: HistEntry): HTMLElement {
     return atHand.el
   }
   const media = mediaElement({ ...entry, url })
-  if (entry.kind === 'image') media.addEventListener('error', () => void deadMediaLine(media, url, entry))
+  // What the assistant has only just sent keeps its link: it may be of a kind that this engine cannot draw.
+  const justCame = entry.r !== 'me' && entry.seq === undefined
+  const replace = () => (justCame ? media.replaceWith(fileChip(entry, url)) : void deadMediaLine(media, url, entry))
+  if (entry.kind === 'image') media.addEventListener('error', replace)
   setMediaSrc(media, url)
   return media
 }

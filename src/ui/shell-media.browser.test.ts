@@ -3,15 +3,18 @@ import { page } from 'vitest/browser'
 import { t } from '@/i18n'
 import { saveBackend } from '@/net/backend'
 import { forgetProbes, mediaSaveAvailable, mediaShareAvailable, SHARE_MAX_BYTES } from '@/net/native-media'
+import type { HistEntry } from '@/util/hist-entry'
 import { initBubble } from './bubble'
 import { createDocPane } from './cosmos-doc'
 import { shareFromMsg } from './cosmos-save'
 import { h } from './dom'
 import { fileItemOf } from './file-item'
+import { createRunPane } from './htmlrun'
 import { mediaBubble } from './incoming-file'
 import { initMediaMenu } from './media-menu'
 import { closeMsgMenu, initMsgMenu } from './msg-menu'
 import { initNotify } from './notify'
+import { closeViewer, openViewer } from './viewer'
 import { initViewerSave } from './viewer-save'
 
 const log = document.body.appendChild(h('div'))
@@ -38,6 +41,7 @@ beforeEach(() => {
   toast.textContent = ''
 })
 
+const itemOf = (entry: HistEntry) => fileItemOf(mediaBubble(entry).querySelector('a') ?? h('a'))
 const finger = (el: Element | null, type: string) =>
   el?.dispatchEvent(new PointerEvent(type, { bubbles: true, isPrimary: true, pointerType: 'touch' }))
 
@@ -65,6 +69,27 @@ test("a file's menu offers sharing, which hands over its bytes", async () => {
     .toEqual([[{ dataBase64: 'aGk=', name: FILE.name, mime: FILE.mime }]])
   expect(toast.textContent).toBe('')
   closeMsgMenu()
+})
+
+test.each([
+  ['v2', [[{ dataBase64: 'aGk=', name: 'a.html', mime: 'text/html' }]], 0],
+  ['v1', [], 1],
+])('a running page is shared where the shell can, and else downloaded: %s', async (version, shared, downloads) => {
+  shell.probe.mockResolvedValue({ available: true, version })
+  const download = vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(() => {})
+  const pane = createRunPane(() => {})
+  await pane.open(itemOf({ ...FILE, name: 'a.html', mime: 'text/html' }), new AbortController().signal)
+  pane.root.querySelector<HTMLElement>('.htmlrun-save')?.click()
+  await expect.poll(() => [shell.shareFile.mock.calls, download.mock.calls.length]).toEqual([shared, downloads])
+})
+
+test('a picture behind a chip is fetched with the token, like any other', async () => {
+  const dot = new OffscreenCanvas(1, 1)
+  dot.getContext('2d')
+  vi.stubGlobal('fetch', async () => new Response(await dot.convertToBlob()))
+  openViewer(itemOf({ ...FILE, url: '/uploads/a.gif', name: 'a.gif', mime: '' }))
+  await expect.poll(() => document.querySelector('#viewerImg')?.getAttribute('src')).toMatch(/^blob:/)
+  closeViewer()
 })
 
 test('what cannot be shared is told', async () => {
@@ -109,8 +134,7 @@ test.each([
   status = answered
   if (refusal) shell.preview.mockRejectedValue(new Error(refusal))
   const pane = createDocPane(() => {})
-  const chip = mediaBubble(FILE).querySelector('a') ?? h('a')
-  await pane.open(fileItemOf(chip), new AbortController().signal)
+  await pane.open(itemOf(FILE), new AbortController().signal)
   expect(Array.from(pane.root.querySelectorAll<HTMLElement>('.live[data-i18n]'), (el) => el.dataset.i18n)).toEqual(
     shown,
   )

@@ -2,6 +2,7 @@
 
 import './viewer.css'
 import { t } from '@/i18n'
+import { setMediaSrc } from '@/net/media-src'
 import { isSvgSrc } from '@/util/misc'
 import { inNativeShell } from '@/util/native-shell'
 import { onWipe } from '@/util/wipe'
@@ -10,6 +11,7 @@ import { h } from './dom'
 import { icon } from './icon'
 import { fullSrcOf } from './incoming-file'
 import { withRoom } from './lazy'
+import { toast } from './notify'
 import { createGallery, type Slide } from './viewer/gallery'
 import { watchGestures } from './viewer/gestures'
 
@@ -60,7 +62,11 @@ export function closeViewer(): void {
 /** In the order of the screen, and as they stand now: what arrives later joins at the next opening. */
 function slidesAround(picture: Parameters<typeof openViewer>[0]): { slides: Slide[]; at: number } {
   if (!(picture instanceof HTMLImageElement)) {
-    return { slides: [{ src: () => picture.url, svg: isSvgSrc(picture.url), alt: picture.name }], at: 0 }
+    // Inside a shell the address alone gives nothing: the bytes come with the token.
+    const standIn = h('img', { class: isSvgSrc(picture.url) && 'isvg', alt: picture.name })
+    standIn.addEventListener('error', () => close && toast(t('media.unreachable')))
+    setMediaSrc(standIn, picture.url)
+    return slidesAround(standIn)
   }
   const thumbnails = [...(picture.closest('#log')?.querySelectorAll<HTMLImageElement>('img.media') ?? [picture])]
   const slides = thumbnails.map((thumbnail) => ({

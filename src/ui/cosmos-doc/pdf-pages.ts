@@ -38,7 +38,8 @@ export async function drawPages(
     standardFontDataUrl: `${VENDOR}standard_fonts/`,
     wasmUrl: `${VENDOR}wasm/`,
   }
-  const task = library.getDocument({ data, ...folders, disableAutoFetch: true })
+  // Whatever a device has in place of Helvetica would be squeezed into that font's widths.
+  const task = library.getDocument({ data, ...folders, disableAutoFetch: true, useSystemFonts: false })
   signal.addEventListener('abort', () => void task.destroy().catch(() => {}))
   const doc = await task.promise
   const count = Math.min(doc.numPages, PAGES_MAX)
