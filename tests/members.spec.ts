@@ -24,6 +24,11 @@ test('the engine: a secret is sent once, and a refused switch shows what is true
   await expect.poll(phone.toast).toBe('Paste a token / API key first')
   await page.fill('#engkey', ' secret-0123456789 ')
   await page.fill('#engbase', 'https://<b>.test')
+  // As a new connection would repeat it.
+  cloud.faults.send({ type: 'brain_settings', brain: 'assistant', backend: cloud.me.backends.assistant })
+  cloud.faults.send({ type: 'catchup' })
+  await expect.poll(phone.toast).not.toContain('Paste a token')
+  expect(await page.inputValue('#engtype')).toBe('anthropic-api')
   await page.click('#engsave')
   await textOf(phone, '#engstatus').toMatch(/API key.*on file …6789 \(forwarding https:\/\/<b>\.test）.*real money/)
   expect(cloud.journal.frames('set_backend')).toMatchObject([{ brain: 'assistant', secret: 'secret-0123456789' }])

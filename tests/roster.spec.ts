@@ -2,7 +2,7 @@
 
 import { setOnline } from '../cloud/computers'
 import { dashboardOf } from '../cloud/dashboard'
-import { type Cloud, type Device, expect, test } from './support/journey'
+import { type Cloud, type Device, expect, test, watchPage } from './support/journey'
 
 const ATLAS = 'agent:atlas'
 const REVOKE = '/auth/revoke-computer'
@@ -16,23 +16,6 @@ function computer(cloud: Cloud, computerId: string) {
   const found = cloud.me.computers.find((one) => one.computerId === computerId)
   if (!found) throw new Error(`There is no computer "${computerId}".`)
   return found
-}
-
-/** Records what changes in the body from now on; the head gets its links while rooms are fetched ahead. */
-async function watchPage({ page }: Device) {
-  await page.evaluate(() => document.fonts.ready)
-  const changes = await page.evaluateHandle(() => {
-    const seen: string[] = []
-    new MutationObserver((records) => {
-      // The renderer's rehearsal comes and goes when the page is idle, whatever the dashboards do.
-      const isRehearsal = ({ addedNodes, removedNodes }: MutationRecord) =>
-        [...addedNodes, ...removedNodes].some((node) => node instanceof Element && node.matches('.sr-only.md'))
-      for (const { type, target, attributeName } of records.filter((record) => !isRehearsal(record)))
-        seen.push(attributeName ? `${target.nodeName} ${attributeName}` : type)
-    }).observe(document.body, { subtree: true, childList: true, attributes: true, characterData: true })
-    return seen
-  })
-  return () => changes.jsonValue()
 }
 
 test('each row says what its agent is at, and follows it', async ({ phone, cloud }) => {

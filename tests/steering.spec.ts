@@ -4,7 +4,7 @@ import type { UpName } from '@/wire/types'
 import type { Fields } from '../cloud/service'
 import { agentsOf } from '../cloud/store'
 import { openSettings, tracesOf } from './support/account'
-import { type Cloud, type Device, expect, stopClock, test, textOf } from './support/journey'
+import { type Cloud, type Device, expect, stopClock, test, textOf, watchPage } from './support/journey'
 
 interface Control {
   name: string
@@ -247,16 +247,9 @@ test('an unchanged dashboard of 40 agents touches nothing, whatever is open', as
 
   async function touchesOfADashboard(): Promise<string[]> {
     await sameDashboardAgain(phone, cloud)
-    const watch = await page.evaluateHandle(() => {
-      const touched: string[] = []
-      const note = ({ target, attributeName }: MutationRecord) =>
-        `${target.parentElement?.id} ${target.nodeName} ${attributeName}`
-      const everything = { subtree: true, childList: true, attributes: true, characterData: true }
-      new MutationObserver((changes) => touched.push(...changes.map(note))).observe(document, everything)
-      return touched
-    })
+    const touches = await watchPage(phone)
     await sameDashboardAgain(phone, cloud)
-    return watch.jsonValue()
+    return touches()
   }
 
   await page.click('#modelchip')

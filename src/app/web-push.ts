@@ -40,7 +40,7 @@ export function resubscribePushOnce({ vapidPublicKey: key }: Partial<Dashboard>)
 
 /** The app asks on its own once per device; a refusal is changed in the system's settings. */
 export function askNotifyOnce({ vapidPublicKey: key }: Partial<Dashboard>): void {
-  if (!key || !loginStands() || permission() !== 'default' || local.get(ASKED_KEY) !== null) return
+  if (resubscribed || !key || !loginStands() || local.get(ASKED_KEY) !== null || permission() !== 'default') return
   // Where the mark cannot be kept, the question would come back with every dashboard.
   if (local.set(ASKED_KEY, String(Date.now()))) withSubscriber((room) => room.askNotify(key))
 }
@@ -87,7 +87,7 @@ function settleLogoutControl(step: () => unknown): Promise<unknown> {
   return within(LOGOUT_STEP_MS, mayFail('push', step), null)
 }
 
-/** The shells have no web notifications. */
+/** The shells have no web notifications. Reading it waits for the browser's own process, so it is asked last. */
 function permission(): NotificationPermission | undefined {
   return globalThis.Notification?.permission
 }

@@ -8,6 +8,7 @@ import { local } from '@/net/storage'
 import { noteDashFrame } from '@/ui/dash-pull'
 import { syncMeTab } from '@/ui/metab'
 import { syncSendMode } from '@/ui/reply-stop'
+import { currentTab } from '@/ui/tabnav'
 import { agentRowsOf } from '@/util/agent-normalize'
 import { attempt } from '@/util/attempt'
 import { sameThread, uKey } from '@/util/brain-id'
@@ -47,7 +48,7 @@ const CONSUMERS: Record<string, Step[]> = {
 
   'speech language': [({ speechLang }) => noteSpeechPin(asText(speechLang))],
 
-  roster: [takeRoster, () => work.now?.syncDiffRows(), syncMeTab],
+  roster: [takeRoster, () => work.now?.syncDiffRows(), () => currentTab() === 'me' && syncMeTab()],
 
   'caches by agent': [fillAgentCaches],
 

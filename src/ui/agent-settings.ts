@@ -10,24 +10,27 @@ import { addSettingRow, drawSettingRows, foldSettingRows, settingRows } from './
 import { openSheet, type Sheet, sheetHead } from './sheet'
 
 export interface AgentSettingsDeps {
-  /** Notifications are allowed, but the cloud has no key to push them with. */
-  pushIsWaiting(): boolean
+  /** The cloud has a key to push notifications with. */
+  cloudCanPush(): boolean
 }
 
 const BRAIN_EMOJI = table({ orlavo: ' 🌧️', merivo: ' ☁️' })
 
 let sheet: Sheet | undefined
+/** Read as the sheet opens: the browser takes longer over that answer than we do over a whole dashboard. */
+let mayNotify = false
 
-export function initAgentSettings({ pushIsWaiting }: AgentSettingsDeps): void {
+export function initAgentSettings({ cloudCanPush }: AgentSettingsDeps): void {
   const note = h('p', { id: 'agentset-pushwait-note', class: 'grpnote' })
   addSettingRow('note', note, () => {
-    note.toggleAttribute('hidden', !pushIsWaiting())
+    note.toggleAttribute('hidden', !mayNotify || cloudCanPush())
     setText(note, t('bench.notify_subwait'))
   })
 }
 
 export function openAgentSet(): void {
   if (sheet) return
+  mayNotify = globalThis.Notification?.permission === 'granted'
   drawSettingRows(brainNameOf(activeBrain))
   const close = () => sheet?.close()
   sheet = openSheet({ id: 'agentset', label: title(), onClose }, sheetHead(title(), close), settingRows())

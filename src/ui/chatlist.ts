@@ -1,16 +1,15 @@
 /** The home list: the cloud assistant, then each computer with its agents. It only draws; every action is its caller's. */
 
-import { getCurLang, t } from '@/i18n'
+import { t } from '@/i18n'
 import { local } from '@/net/storage'
 import { validKind } from '@/util/agent-filter'
 import { findAgent } from '@/util/agent-normalize'
 import { asRecord } from '@/util/read'
-import { createSignature } from '@/util/signature'
 import { table } from '@/util/table'
 import type { ThreadId } from '@/wire/types'
 import { watchClocks } from './chatlist/clock'
 import { arrange, createPool } from './chatlist/keep'
-import { type GroupModel, type ListFacts, type ListModel, listModel, type RowModel } from './chatlist/model'
+import { type GroupModel, type ListFacts, type ListModel, listInputs, listModel, type RowModel } from './chatlist/model'
 import { type ChipModel, chipView, groupHeadView, rowView } from './chatlist/views'
 import { h, setAttr, setText } from './dom'
 import { beginInlineRename, type InlineEditor, type OnRename } from './inline-rename'
@@ -36,7 +35,7 @@ export function createChatList({ el, getFacts, onPick, onRename }: ChatListDeps)
   const rows = createPool((row: RowModel) =>
     rowView(row, { pick: onPick, rename: ({ agentId, name }) => onRename(agentId, name), renameInPlace }),
   )
-  const drawn = createSignature()
+  let drawn: unknown[] = []
   let edit: { agentId: string; editor: InlineEditor } | undefined
 
   return renderChatList
@@ -49,8 +48,10 @@ export function createChatList({ el, getFacts, onPick, onRename }: ChatListDeps)
       if (!findAgent(facts.computers, agentId)) editor.cancel()
       return
     }
-    const model = listModel(facts, choices)
-    if (drawn.changed([getCurLang(), model])) draw(model)
+    const inputs = listInputs(facts, choices)
+    if (inputs.length === drawn.length && inputs.every((value, at) => value === drawn[at])) return
+    drawn = inputs
+    draw(listModel(facts, choices))
   }
 
   function draw(model: ListModel): void {

@@ -108,13 +108,13 @@ test.each([
   [undefined, 'b@x.test', 500, 'Signed in. Now using b@x.test'],
   [undefined, 'b@x.test', 60_000, 'to switch the Codex account'],
 ])('a switch from %s that finds %s in a reading %d ms old', async (before, found, ageMs, words) => {
-  row = { ...OTTO, account: before ? { email: before, org: '' } : undefined }
+  row = { ...OTTO, account: before ? { email: before } : undefined }
   startEngineLogin(() => row)
   result({ note: 'login_timeout' })
   await press()
   result({ note: 'login_ok' })
   await vi.advanceTimersByTimeAsync(1000)
-  row = { ...OTTO, account: { email: found, org: '' }, quota: { ageMs } }
+  row = { ...OTTO, account: { email: found }, quota: { ageMs } }
   checkAccount(true)
   expect(byId('loginstrip').textContent).toContain(words)
   await vi.advanceTimersByTimeAsync(120_000)

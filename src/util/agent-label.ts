@@ -41,6 +41,6 @@ export function rowWhere(computerName: string, agent: NamedAgent): string {
 }
 
 /** Joins the texts that say something. */
-export function dotted(...texts: string[]): string {
+export function dotted(...texts: (string | undefined)[]): string {
   return texts.filter(Boolean).join(' · ')
 }

@@ -21,8 +21,6 @@ export interface RosterAgent {
   loginTrouble?: { at: number; kind: string }
   agentVersion?: string
   quota?: EngineQuota
-  /** Whom the engine is signed in as. */
-  account?: { email: string; org: string }
 }
 
 export interface RosterComputer {
@@ -43,15 +41,16 @@ export interface RosterComputer {
 /** One engine on one computer, as far as its sign-in goes. */
 export interface EngineRow
   extends Pick<RosterComputer, 'computerId' | 'connectorVersion'>,
-    Pick<RosterAgent, 'agentKind' | 'loginTrouble' | 'account' | 'quota'> {
+    Pick<RosterAgent, 'agentKind' | 'loginTrouble' | 'quota'> {
   computerName: string
   /** Both the agent and its computer are. */
   online: boolean
+  /** Whom the engine is signed in as. */
+  account?: { email: string }
 }
 
 const TROUBLE_KIND_MAX_CHARS = 16
 const EMAIL_MAX_CHARS = 200
-const ORG_MAX_CHARS = 120
 
 export function buildAssistantModel(dash: Partial<Dashboard>): { computers: RosterComputer[] } {
   const computers = recordsIn(dash.computers)
@@ -75,7 +74,9 @@ export function findAgent(computers: RosterComputer[], agentId: string) {
 
 export function engineRowOf(computer: RosterComputer, agent: RosterAgent): EngineRow {
   const { cloudId: computerId, name: computerName, connectorVersion } = computer
-  const { agentKind, loginTrouble, account, quota } = agent
+  const { agentKind, loginTrouble, quota } = agent
+  const email = asText(quota?.account?.email).trim().slice(0, EMAIL_MAX_CHARS)
+  const account = email ? { email } : undefined
   const online = computer.online && agent.online
   return { computerId, computerName, connectorVersion, agentKind, online, loginTrouble, account, quota }
 }
@@ -117,10 +118,7 @@ function normEmp(row: AgentRow): RosterAgent {
     agent.loginTrouble = { at: Number(loginTrouble.at) || 0, kind }
   }
   if (asText(agentVersion)) agent.agentVersion = agentVersion
-  if (!quota || !isRecord(quota)) return agent
-  agent.quota = quota
-  const email = asText(agent.quota.account?.email).trim().slice(0, EMAIL_MAX_CHARS)
-  if (email) agent.account = { email, org: asText(agent.quota.account?.org).trim().slice(0, ORG_MAX_CHARS) }
+  if (quota && isRecord(quota)) agent.quota = quota
   return agent
 }
 

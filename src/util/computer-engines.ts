@@ -29,7 +29,7 @@ export function computerEngines(computer: RosterComputer): InstalledEngine[] {
       agentKind,
       agentVersion: sources.map((source) => source?.agentVersion?.trim()).find(Boolean) ?? '',
       loggedIn: detected?.loggedIn,
-      account: email ? { email, org: '' } : undefined,
+      account: email ? { email } : undefined,
       quota,
     }
   })

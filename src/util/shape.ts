@@ -85,7 +85,7 @@ function readItems(shape: unknown, list: unknown[]): unknown[] {
     const value = readAs(shape, item)
     if (value !== undefined) list[kept++] = value
   }
-  list.length = kept
+  if (kept < list.length) list.length = kept
   return list
 }
 
@@ -93,9 +93,11 @@ function readFields(shapes: Record<string, unknown>, record: Record<string, unkn
   for (const name in record) {
     if (!Object.hasOwn(shapes, name)) continue
     const shape = shapes[name]
-    const value = readAs(shape, record[name])
+    const sent = record[name]
+    const value = readAs(shape, sent)
+    if (value === sent) continue
     if (value !== undefined) record[name] = value
-    else if (record[name] != null && typeof shape === 'function' && 'vital' in shape) return undefined
+    else if (sent !== null && typeof shape === 'function' && 'vital' in shape) return undefined
     else delete record[name]
   }
   return record

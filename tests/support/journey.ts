@@ -110,6 +110,23 @@ export async function stopClock({ page }: Device): Promise<void> {
   await page.clock.pauseAt((await page.evaluate(() => Date.now())) + 15_000)
 }
 
+/** Records what changes in the body from now on; the head gets its links while rooms are fetched ahead. */
+export async function watchPage({ page }: Device) {
+  await page.evaluate(() => document.fonts.ready)
+  const changes = await page.evaluateHandle(() => {
+    const seen: string[] = []
+    new MutationObserver((records) => {
+      // The renderer's rehearsal comes and goes when the page is idle, whatever the dashboards do.
+      const isRehearsal = ({ addedNodes, removedNodes }: MutationRecord) =>
+        [...addedNodes, ...removedNodes].some((node) => node instanceof Element && node.matches('.sr-only.md'))
+      for (const { type, target, attributeName } of records.filter((record) => !isRehearsal(record)))
+        seen.push(attributeName ? `${target.nodeName} ${attributeName}` : type)
+    }).observe(document.body, { subtree: true, childList: true, attributes: true, characterData: true })
+    return seen
+  })
+  return () => changes.jsonValue()
+}
+
 /** For the standalone pages: drawn without a graphics card, their stars cost more than all the rest of a journey. */
 export function withoutStars(cloud: Cloud): void {
   cloud.faults.http('/vendor/three.js', { status: 404 })

@@ -32,9 +32,11 @@ export function initEnginePanel(dashReceived: () => boolean): void {
   followEngineOfThread()
 }
 
+/** Every new connection repeats the record, as when somebody comes back from copying the secret in another app. */
 export function renderEngine(backend: MemberBackend): void {
+  const repeated = JSON.stringify(backend) === JSON.stringify(curBackend)
   curBackend = backend
-  panel?.showCurrent()
+  if (!repeated || !panel?.isEntering()) panel?.showCurrent()
 }
 
 /** Neither a typed secret nor the record of one member follows to the next. */
@@ -56,14 +58,16 @@ function createPanel(dashReceived: () => boolean) {
   const key = secretField('eng.key_ph', { id: 'engkey', 'data-i18n-ph': null })
   const base = textField('eng.base_ph', { id: 'engbase', inputmode: 'url', dir: 'auto' })
   const save = h('button', { type: 'button', id: 'engsave', class: 'cfmbtn cfmok', onclick: () => void onSave() })
-  const secret = h('div', { id: 'engsecret', class: 'form' }, key, base, save)
+  const secret = h('div', { id: 'engsecret', class: 'form', oninput: () => (entering = true) }, key, base, save)
   const status = h('div', { id: 'engstatus', role: 'status' })
   const refill = createRefill(status)
   const el = h('div', { id: 'enggrp', class: 'grp' }, label, select, secret, status)
   const picked = () => ENGINE_TYPES[select.selectedIndex]?.[0] ?? 'claude-sub'
   const onFile = () => Boolean(curBackend?.slots?.[picked()]?.set)
+  /** Something was chosen or typed, and is not sent yet. */
+  let entering = false
 
-  return { el, draw, showCurrent, startOver }
+  return { el, draw, showCurrent, startOver, isEntering: () => entering }
 
   /** Only texts: a dashboard leaves alone what is being chosen or typed. */
   function draw(name: string): void {
@@ -87,6 +91,7 @@ function createPanel(dashReceived: () => boolean) {
   }
 
   function showCurrent(): void {
+    entering = false
     select.disabled = !curBackend
     select.value = curBackend?.current ?? 'claude-sub'
     syncEngSecretUI()
@@ -103,7 +108,8 @@ function createPanel(dashReceived: () => boolean) {
   /** The subscription needs no secret, so choosing it is enough. */
   async function onPick(): Promise<void> {
     syncEngSecretUI()
-    if (picked() !== 'claude-sub') return
+    entering = picked() !== 'claude-sub'
+    if (entering) return
     if (!blockIfNotLoggedIn() && (await send('claude-sub'))) toast(t('eng.switched_sub'))
     else showCurrent()
   }
@@ -115,6 +121,7 @@ function createPanel(dashReceived: () => boolean) {
     if (!typed && !onFile()) return toast(t('eng.need_secret'))
     const baseUrl = type === 'anthropic-api' ? base.value.trim() : undefined
     if (!(await send(type, { secret: typed || undefined, baseUrl }))) return
+    entering = false
     eraseField(key)
     toast(t('eng.saved_switch', { name: engName(type) }))
   }

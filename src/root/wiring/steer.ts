@@ -143,7 +143,7 @@ function wireSettings(): void {
     },
   })
   initAgentCwd()
-  initAgentSettings({ pushIsWaiting })
+  initAgentSettings({ cloudCanPush: () => Boolean(root.dash.vapidPublicKey) })
 
   if (inNativeShell()) return
   const key = mountHomeKey('cosmos-agentset', 'sliders-horizontal', 'agentset.open_aria', openSettings)
@@ -174,8 +174,4 @@ function drawSettings(): void {
   updateSettingLabels()
   updateBrainModel()
   updateRelayUi()
-}
-
-function pushIsWaiting(): boolean {
-  return 'Notification' in window && Notification.permission === 'granted' && !root.dash.vapidPublicKey
 }

@@ -1,6 +1,6 @@
 /** Everything that the home list shows, as plain data. */
 
-import { t } from '@/i18n'
+import { getCurLang, t } from '@/i18n'
 import { applyListKind, type FilterChip, filterOptions } from '@/util/agent-filter'
 import { folderOf, hasDupNames, rowWhere } from '@/util/agent-label'
 import type { RosterAgent, RosterComputer } from '@/util/agent-normalize'
@@ -8,7 +8,7 @@ import { agentThread, sameThread } from '@/util/brain-id'
 import { masterName } from '@/util/brain-name'
 import { serverNow } from '@/util/server-clock'
 import type { ThreadId } from '@/wire/types'
-import { type AgentFacts, type RowState, rowState } from '../agent-row-state'
+import { type AgentFacts, quotaOut, type RowState, rowState } from '../agent-row-state'
 import { isUnseen, unseenNoticeOnly } from '../unseen'
 
 export interface ListFacts {
@@ -60,6 +60,27 @@ export interface ListModel {
 
 /** Whether an agent works is forgotten with the line, and "Idle" would be made up. */
 const UNKNOWN: RowState = { k: 'idle', text: '…', since: 0 }
+
+/**
+ * All that the model is made from, as plain values in a row. Most dashboards change none of them, and seeing that takes
+ * a fraction of making the model.
+ */
+export function listInputs({ computers, activeBrain, line, liveOf, bgOf }: ListFacts, choices: ListChoices): unknown[] {
+  const now = serverNow()
+  // The texts of a language may come later than its choice.
+  const inputs: unknown[] = [getCurLang(), t('master.sub'), choices.kind, activeBrain, freshMark('assistant')]
+  inputs.push(line.state, line.text, line.awaitsRoster)
+  for (const { computerId, name, online, agents } of computers) {
+    inputs.push(computerId, name, online, choices.folded[computerId], agents.length)
+    for (const { agentId, name, agentKind, online, cwd, loginTrouble, quota } of agents) {
+      const live = liveOf(agentId)
+      const bg = bgOf(agentId)
+      inputs.push(agentId, name, agentKind, online, cwd, loginTrouble?.kind, quotaOut(quota, now) !== null)
+      inputs.push(live?.busy, live?.startedAt, bg?.n, bg?.since, freshMark(agentThread(agentId)))
+    }
+  }
+  return inputs
+}
 
 export function listModel(facts: ListFacts, choices: ListChoices): ListModel {
   const chips = filterOptions(facts.computers, choices.kind)

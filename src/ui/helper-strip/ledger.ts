@@ -95,6 +95,7 @@ export function liveCount(tasks: HelperTask[]): { n: number; running: number; qu
 
 /** For the agent's row in the chat list. */
 export function helperLive(agentId: string): { n: number; since?: number } {
+  if (!ledger.has(agentId)) return { n: 0 }
   const starts = helpersOf(agentId)
     .filter(({ state }) => isLive(state))
     .map(startOf)

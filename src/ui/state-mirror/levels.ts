@@ -1,11 +1,12 @@
 /** The mirror's three views. A claim never stands without the note that nothing enforces it. */
 
 import { t } from '@/i18n'
+import { dotted } from '@/util/agent-label'
 import { fmtTime } from '@/util/format'
 import { readPair } from '@/util/readstate'
 import { type Child, h } from '../dom'
 import type { Mirror, Order, Step } from './records'
-import { codeHealthLine, dotted, fmtAge, statusLook, stepDur, stepsText } from './words'
+import { codeHealthLine, fmtAge, statusLook, stepDur, stepsText } from './words'
 
 export interface Place {
   level: 'user' | 'order' | 'step'

@@ -1,6 +1,7 @@
 /** The mirror's small texts. A number that was not read is said to be unread, never 0. */
 
 import { lookUp, t } from '@/i18n'
+import { dotted } from '@/util/agent-label'
 import { fmtElapsed } from '@/util/format'
 import { asNumber, asRecord, asText } from '@/util/read'
 import { readPair } from '@/util/readstate'
@@ -40,10 +41,6 @@ export function fmtAge(at: number | undefined, now: number): string {
 export function stepDur({ status, startedAt, endedAt }: Step, now: number): string {
   const end = endedAt || (status === 'running' && now)
   return startedAt && end ? `${t('sm.elapsed')} ${fmtElapsed(end - startedAt)}` : ''
-}
-
-export function dotted(...parts: (string | undefined)[]): string {
-  return parts.filter(Boolean).join(' · ')
 }
 
 /** A check that did not list its long files is never taken to have found none. */

@@ -63,10 +63,19 @@ export function resetText(iso: unknown, now: number): string {
   return t(minutes % 60 ? 'ring.reset.hm' : 'ring.reset.h', amounts(minutes))
 }
 
-/** As bare numbers, and with their unit for the languages whose plurals a text cannot spell out. */
+/** As bare numbers, and with their unit only for a language that asks: one whose plurals a text cannot spell out. */
 function amounts(minutes: number) {
   const [h, m] = [Math.floor(minutes / 60), minutes % 60]
-  return { h, m, hu: unitText(h, 'hour'), mu: unitText(m, 'minute') }
+  return {
+    h,
+    m,
+    get hu() {
+      return unitText(h, 'hour')
+    },
+    get mu() {
+      return unitText(m, 'minute')
+    },
+  }
 }
 
 function unitText(amount: number, unit: 'hour' | 'minute'): string {
