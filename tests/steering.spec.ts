@@ -299,11 +299,14 @@ test.for(['en', 'ru', 'ar'])('the row above the composer holds at 320 px in "%s"
   }
 })
 
-test('the key at home opens the settings, and the directory is copied whole', async ({ phone }) => {
+test('home shows usage only where there is some, and its key opens the settings', async ({ phone, cloud }) => {
   const { page, context } = phone
   await context.grantPermissions(['clipboard-read', 'clipboard-write'])
   await phone.open('agent:nova')
   await phone.backToList()
+  expect(await page.isVisible('#quotabar')).toBe(false)
+  cloud.change((me) => Object.assign(me, { assistantAgentId: 'atlas' }))
+  await page.locator('#quotabar', { hasText: '34%' }).waitFor()
   await page.click('#cosmos-agentset')
   await page.getByRole('dialog', { name: 'Nova · settings' }).waitFor()
   await page.getByRole('button', { name: 'Working directory /code/shop, tap to copy' }).click()

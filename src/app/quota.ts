@@ -45,6 +45,7 @@ export function initQuota(record: QuotaDeps): HTMLElement {
 export function renderQuota(): void {
   const view = currentView()
   bar.toggleAttribute('hidden', !view)
+  bar.toggleAttribute('data-blank', !deps.getQuota())
   if (!view) return
   const readAt = deps.getDashAt()
   const stale = readAt > 0 && Date.now() - readAt > QUOTA_STALE_MS

@@ -37,7 +37,9 @@ export function updateBrainModel(): void {
   setText(badge, engine)
   badge.toggleAttribute('hidden', !engine)
   badge.classList.toggle('bmodel-dim', !model)
-  setText(byId('chat-head-summary'), agent ? dotted(tier ? t(tierKey(tier)) : '', engine, depth) : '')
+  // In Arabic the model and the depth would run together as one Latin phrase, and the model be the first to be cut off.
+  const named = engine && document.dir === 'rtl' ? `${engine}\u200f` : engine
+  setText(byId('chat-head-summary'), agent ? dotted(tier ? t(tierKey(tier)) : '', named, depth) : '')
   byId('chat-head-config').toggleAttribute('hidden', !agent)
 }
 

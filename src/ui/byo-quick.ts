@@ -71,6 +71,7 @@ export function initByoQuick(deps: ByoQuickDeps): () => void {
 
   function renderByoQuick(): void {
     const { provider, models, phase, show, sel, live } = context()
+    if (!show && bar.hidden) return
     const name = show ? deps.labelOf(provider, sel) || t('model.pick') : ''
     if (show && wasSending && phase === '') toast(t('model.switched', { name }), SWITCHED_TOAST_MS)
     wasSending = show && phase === 'sending'
