@@ -18,6 +18,8 @@ export interface Figure<Key extends string = string> {
   device?: DeviceOptions
   /** No bare page can do the like. */
   appOnly?: boolean
+  /** It takes so long that a run without names leaves it out. */
+  onlyByName?: boolean
   /** Throws when what it measures did not really happen. */
   sample(stage: Stage): Promise<Record<NoInfer<Key>, number | number[]>>
 }

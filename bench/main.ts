@@ -50,7 +50,7 @@ export async function bench(appDir: string, names: string[]): Promise<void> {
   console.log(heading())
   try {
     for (const [name, figure] of FIGURES) {
-      if (names.length === 0 || names.includes(name)) await measure(browser, appDir, name, figure)
+      if (names.length === 0 ? !figure.onlyByName : names.includes(name)) await measure(browser, appDir, name, figure)
     }
     if (names.length === 0 || names.includes(TEXT_RULES)) timeTextRules(TEXT_RULES)
     console.log(`\nAt the end: ${await conditions(browser)}.`)

@@ -119,6 +119,7 @@ export const longCall = figure({
     strays: { label: '  … nodes grown outside the log in that time', unit: '', atMost: 0 },
   },
   rounds: 1,
+  onlyByName: true,
   device: VOICE,
   appOnly: true,
   async sample(stage) {
