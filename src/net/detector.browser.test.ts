@@ -79,6 +79,20 @@ test.each(['track', 'context'])('it says once that it lost its %s, and leaves no
   await expect.poll(() => [events, microphones(), context.state]).toEqual([[`broken ${what}`], ['ended'], 'closed'])
 })
 
+test('a worker that dies is told once, and leaves nothing open', async () => {
+  const posting = vi.spyOn(Worker.prototype, 'postMessage')
+  const { context, microphones, events } = await listen()
+  const pageError = vi.fn()
+  addEventListener('error', pageError, { once: true })
+  // What it takes for a frame is none, and it throws.
+  const [worker] = posting.mock.contexts
+  const { port1, port2 } = new MessageChannel()
+  if (worker instanceof Worker) worker.postMessage(null, [port2, new MessageChannel().port1])
+  port1.postMessage(null)
+  await expect.poll(() => [events, microphones(), context.state]).toEqual([['broken worker'], ['ended'], 'closed'])
+  expect(pageError).not.toHaveBeenCalled()
+})
+
 test('a refused microphone is the reason given', async () => {
   await expect(listen({ getStream: () => Promise.reject(new Error('refused')) })).rejects.toThrow('refused')
 })

@@ -6,6 +6,7 @@
 import { t } from '@/i18n'
 import type { Heard } from '@/util/segmenter'
 import { within } from '@/util/wait'
+import { reportClientError } from './client-error'
 import { forgetFiles, loadDetector } from './detector/files'
 import { PROCESSOR } from './detector/names'
 
@@ -135,7 +136,12 @@ export async function createDetector(options: DetectorOptions): Promise<Detector
   }
   const [framer] = await parts
   framer.onprocessorerror = () => breakDown('context')
-  worker.onerror = () => breakDown('worker')
+  worker.onerror = (event) => {
+    // Left alone it would reach the page's error bar as well.
+    event.preventDefault()
+    reportClientError('vad_worker_error', { message: event.message })
+    breakDown('worker')
+  }
   return { start, pause, destroy }
 }
 
