@@ -73,6 +73,9 @@ test('talking over a reply silences it, and a hang-up in mid-sentence sends noth
   await expect.poll(ear.sounding).toBe(false)
   expect([await playing.count(), await phone.page.isVisible('#wave')]).toEqual([0, true])
   expect(cloud.journal.frames('barge_in')).toEqual([{ type: 'barge_in', why: 'speech', brain: 'assistant' }])
+  // The reply's end does not take the word from the user.
+  await phone.page.locator('.replystop').waitFor({ state: 'detached' })
+  await phone.page.locator('#avatar.listening').waitFor()
 
   await phone.button.click()
   await phone.expectIdle()
@@ -91,6 +94,7 @@ test('in hold-to-talk the microphone is on only while the bar is held', async ({
   }
   await phone.startCall()
   await beginTalking(phone, cloud)
+  expect(await page.isVisible('#orb.listening')).toBe(true)
   await page.getByRole('button', { name: 'Hold to talk' }).click()
   expect([await mic.open(), await page.locator('#log .bubble, #talkbar.rec').count()]).toEqual([0, 0])
 
@@ -139,6 +143,24 @@ test('the space key talks where it has nothing to type', async ({ device, cloud 
   await desktop.startCall()
   await talk(() => page.keyboard.up('Space'))
   expect(await desktop.label()).toBe('● End call (in call)')
+})
+
+test('a tap that comes before its block shows at once, and starts one call', async ({ device }) => {
+  const phone = await caller(device)
+  const { page, mic } = phone
+  let letBlockCome = () => {}
+  const block = new Promise<void>((come) => {
+    letBlockCome = come
+  })
+  await page.route(/\/assets\/call-.{8}\.js/, (route) => block.then(() => route.continue()))
+  await page.reload({ waitUntil: 'commit' })
+  await phone.row('assistant').click()
+
+  await phone.button.dblclick()
+  expect([await phone.label(), await mic.asked()]).toEqual(['Connecting…', []])
+  letBlockCome()
+  await page.locator('#talkbar.live').waitFor()
+  expect(await mic.asked()).toHaveLength(1)
 })
 
 test('a microphone that is granted after it was given up is closed at once', async ({ device, cloud }) => {

@@ -26,7 +26,7 @@ const RECOGNISE_MS = 400
 const SILENT_BELOW = 100
 
 const STOCK_WORDS = [
-  '(Your words would stand here. This demo has no speech recognition.)',
+  '(This demo has no speech recognition.)',
   '(More of your words: recorded, but not understood.)',
   '(And again: tap play to hear what you said.)',
 ]

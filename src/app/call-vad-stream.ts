@@ -96,5 +96,6 @@ export function callVadStream(deps: VadStreamDeps) {
     quietFrames = 0
   }
 
-  return { onFrameProcessed, onSpeechStart, onVADMisfire: cancel, onSpeechEnd, cancel }
+  const streaming = () => upload !== undefined
+  return { streaming, onFrameProcessed, onSpeechStart, onVADMisfire: cancel, onSpeechEnd, cancel }
 }

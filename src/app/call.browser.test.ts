@@ -1,10 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { t } from '@/i18n'
 import { createDetector, type Detector } from '@/net/detector'
+import { ctxDead, getCtx } from '@/ui/audio-context'
 import { h } from '@/ui/dom'
 import { initNotify } from '@/ui/notify'
 import { asList, asRecord, parseJson } from '@/util/read'
-import { hangUp, initCall, onPageHidden, onPageVisible, releaseMic, startVoice } from './call'
+import { hangUp, initCall, onPageHidden, releaseMic, startVoice } from './call'
 import type { CallDeps } from './call/deps'
 import { nativeCallRunning, running } from './call-state'
 
@@ -31,7 +32,6 @@ const CALLKA = {
   held: vi.fn(() => false),
   start: vi.fn(async () => false),
   stop: async () => {},
-  reset: async () => {},
 }
 initNotify(null, errorLine)
 initCall({
@@ -92,16 +92,14 @@ test('a microphone that takes 12 s fails the start, and is let go when it comes'
   expect([running, late.destroy.mock.calls.length, window.__voiceErrs]).toEqual([false, 1, []])
 })
 
-test('a start that slept through a hidden page still ends with the identity', async () => {
+test('a context that the opening microphone has halted is replaced while a phone still allows that', async () => {
   const late = slowDetector()
-  void startVoice()
-  await vi.advanceTimersByTimeAsync(0)
-  onPageHidden()
-  onPageVisible()
-  await releaseMic(true)
+  const start = startVoice()
+  await vi.advanceTimersByTimeAsync(10_000)
+  await getCtx()?.close()
   late.arrive()
-  await vi.advanceTimersByTimeAsync(0)
-  expect([running, late.destroy.mock.calls.length]).toEqual([false, 1])
+  await start
+  expect([running, ctxDead()]).toEqual([true, false])
 })
 
 test('a call that hears no speech for 20 s is reported once', async () => {

@@ -17,9 +17,9 @@ import { type CallDeps, deps, setCallDeps } from './call/deps'
 import { updateOrb } from './call/phase'
 import { initPickup } from './call/pickup'
 import { listenToSpaceKey } from './call/space-key'
-import { startVoice } from './call/start'
+import { endStartGrace, startVoice } from './call/start'
 import { hangUp, stopForBackground, stopVoice } from './call/stop'
-import { running, setStarting, wasRunning } from './call-state'
+import { running, wasRunning } from './call-state'
 import './call/call.css'
 
 export { micEnv } from './call/deps'
@@ -53,7 +53,7 @@ export function onPageHidden(): void {
 }
 
 export function onPageVisible(): void {
-  if (!deps.NVC.owns()) setStarting(false)
+  if (!deps.NVC.owns()) endStartGrace()
   stopForBackground()
   CSW.resume(Date.now())
   if (wasRunning) setStatus(t('voicecall.backagain'))

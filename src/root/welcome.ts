@@ -6,6 +6,7 @@ import { t } from '@/i18n'
 import { applyComposeMode, initComposeMode } from '@/ui/compose-mode'
 import { setComposerText } from '@/ui/composer'
 import { byId } from '@/ui/dom'
+import { getOrbState } from '@/ui/orb'
 
 export function wireWelcome(): void {
   for (const chip of [1, 2, 3] as const) {
@@ -16,8 +17,15 @@ export function wireWelcome(): void {
   }
 
   const log = byId('log')
-  // The paging row stands in an empty thread too.
-  const updateWelcome = () => document.body.classList.toggle('haschat', !!log.querySelector(':scope > :not(.histrow)'))
+  const welcome = byId('welcome')
+  function updateWelcome(): void {
+    const { classList } = document.body
+    // Spoken words have their bubble from their beginning. The orb that swells with the first ones stays until they end.
+    const firstWords = !classList.contains('haschat') && log.querySelectorAll('.bubble').length === 1
+    welcome.classList.toggle('firstwords', firstWords && getOrbState() === 'listening')
+    // The paging row stands in an empty thread too.
+    classList.toggle('haschat', !!log.querySelector(':scope > :not(.histrow)'))
+  }
   new MutationObserver(updateWelcome).observe(log, { childList: true })
   updateWelcome()
 

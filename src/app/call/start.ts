@@ -7,9 +7,9 @@ import {
   flushNativeTerminalDiagnostics,
   queueCallBlockedDiagnostic,
 } from '@/net/native-terminal-diagnostics'
-import { resumeIfNeeded } from '@/ui/audio-context'
+import { ensureCtx, resumeIfNeeded } from '@/ui/audio-context'
 import { setError } from '@/ui/notify'
-import { keepAwake } from '@/ui/silencer'
+import { keepAwake, unlockSilencer } from '@/ui/silencer'
 import { speakGateForCall } from '@/ui/speak-toggle'
 import { mayFail } from '@/util/attempt'
 import { startFailMessage } from '@/util/native-stop-reason'
@@ -34,7 +34,7 @@ import { deps, micEnv } from './deps'
 import { callStatusText, updateOrb } from './phase'
 import { CALLPTT } from './pickup'
 import { pttCancelRec } from './push-to-talk'
-import { closeIdleCtx, stopForBackground, stopVoice } from './stop'
+import { closeIdleCtx, stopForBackground, stopIfBlocked, stopVoice } from './stop'
 import { closeWebCall, openWebCall } from './web-call'
 
 /** An impatient second tap is ignored for this long. After that the start counts as stuck, and begins again. */
@@ -76,6 +76,11 @@ export async function startVoice(): Promise<void> {
   }
 }
 
+/** A start that slept may be stuck, so the next tap begins again. Until then it goes on, and the button says so. */
+export function endStartGrace(): void {
+  startBeganAt = 0
+}
+
 /** The shell's call has outlived a reload. How it picks up the voice is not known, so there is no key for that. */
 export function showAdoptedCall(): void {
   setRunning(true)
@@ -101,18 +106,23 @@ async function startWebCall(generation: number): Promise<void> {
 
   setStatus(t('voicecall.starting'))
   deps.ensureSession()
-  // Both audio contexts wake now, while the tap still counts. Listening does not have to wait for the one that plays.
+  // All sound wakes now, while the tap still counts. Listening does not have to wait for what plays.
   const listening = openWebCall(generation).listen()
   void resumeIfNeeded().then(closeIdleCtx)
+  unlockSilencer()
   await listening
-  if (overtaken(generation)) return
+  if (overtaken(generation) || stopIfBlocked()) return
 
+  // An iPhone may halt the context as it opens the microphone. While that is open it lets one start without a tap.
+  ensureCtx()
   NA.recOn()
   goLive()
   if (keepAlive) {
     // Android grants the service only to an app that already holds the microphone.
     void deps.CALLKA.start({ lang: getCurLang() }).then((held) => {
-      if (!held && fellBack && generation === voiceStartGeneration) warnOfFallback()
+      if (held || generation !== voiceStartGeneration) return
+      if (fellBack) warnOfFallback()
+      if (document.hidden) stopForBackground()
     })
   } else if (document.hidden) stopForBackground()
 }

@@ -29,7 +29,7 @@ import { deps } from './deps'
 import { updateOrb } from './phase'
 import { CALLPTT } from './pickup'
 import { endPushToTalk } from './push-to-talk'
-import { closeWebCall, webCall } from './web-call'
+import { closeWebCall } from './web-call'
 
 /** The user's own wish, unlike all other stops. */
 export function hangUp(): Promise<boolean> {
@@ -72,7 +72,7 @@ export function showCallEnded(): void {
 /** Ends whatever holds a microphone. True when it is known to be off. */
 export function releaseMic(keepOffline = false): Promise<boolean> {
   endPushToTalk()
-  return callUnderWay() || webCall || deps.NVC.owns() ? stopVoice(keepOffline) : Promise.resolve(true)
+  return callUnderWay() || deps.NVC.owns() ? stopVoice(keepOffline) : Promise.resolve(true)
 }
 
 /** A hidden page loses its microphone and its line, unless a shell keeps them. */
@@ -85,7 +85,7 @@ export function stopForBackground(): void {
 /** When the login or the consent has gone, its screen opens and the call ends. */
 export function stopIfBlocked(): boolean {
   const blocked = blockIfNotLoggedIn() || blockIfNoConsent()
-  if (blocked && running) void stopVoice()
+  if (blocked && callUnderWay()) void stopVoice()
   return blocked
 }
 

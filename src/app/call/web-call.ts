@@ -4,7 +4,7 @@ import { t } from '@/i18n'
 import { createDetector, type Detector, loadDetector } from '@/net/detector'
 import { newClientMessageId } from '@/net/message-id'
 import { wsSend } from '@/net/ws'
-import { pushOrbAudio, setOrbState } from '@/ui/orb'
+import { getOrbState, pushOrbAudio, setOrbState } from '@/ui/orb'
 import { recOff, recOn } from '@/ui/rec-indicator'
 import { SFX } from '@/ui/sfx'
 import { waitForVad, withTimeout } from '@/util/async-wait'
@@ -38,6 +38,8 @@ let close: (() => void) | undefined
 /** Call it inside the user's tap: only there does an iPhone let audio begin. */
 export function openWebCall(generation: number): WebCall {
   const context = new AudioContext()
+  // There, making it is not yet asking for it to run.
+  context.resume().catch(() => {})
   const current = () => running && generation === voiceStartGeneration
   const group = createTurnGroup(() => newClientMessageId().replace('c_', 'g_'))
   const capture = captureInto(group, generation, () => current() && !CALLPTT.isPtt())
@@ -49,7 +51,7 @@ export function openWebCall(generation: number): WebCall {
   async function listen(): Promise<void> {
     requireMicrophoneAccess()
     await waitForVad(loadDetector)
-    if (closed) return
+    if (closed || stopIfBlocked()) return
     await withTimeout(startDetector(), MIC_START_MS, t('vad.mic_start'))
   }
 
@@ -59,7 +61,10 @@ export function openWebCall(generation: number): WebCall {
       context,
       getStream,
       onFrameProcessed(probability, frame) {
-        if (!current() || stopIfBlocked() || CALLPTT.frame(frame)) return
+        if (!current() || stopIfBlocked()) return
+        // The reply that was talked over ends a moment later, and would put orb and status line to rest.
+        if ((capture.streaming() || CALLPTT.holding()) && getOrbState() !== 'listening') showListening()
+        if (CALLPTT.frame(frame)) return
         capture.onFrameProcessed(probability, frame)
         pushOrbAudio(frame)
         probe.frame(frame)
@@ -126,11 +131,7 @@ function captureInto(group: TurnGroup, generation: number, allowed: () => boolea
     speaking: aiIsSpeaking,
     interrupt: interruptLiveSpeech,
     begin: (groupId) => beginContinuousVoice(generation, groupId),
-    listening() {
-      recOn()
-      setStatus(t('voicecall.listening'))
-      setOrbState('listening')
-    },
+    listening: showListening,
     thinking() {
       recOff()
       setStatus(t('voicecall.thinking'))
@@ -142,4 +143,10 @@ function captureInto(group: TurnGroup, generation: number, allowed: () => boolea
       setOrbState('listening')
     },
   })
+}
+
+function showListening(): void {
+  recOn()
+  setStatus(t('voicecall.listening'))
+  setOrbState('listening')
 }
