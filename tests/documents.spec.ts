@@ -207,23 +207,25 @@ test('no file reaches the app, whatever its name and type claim', async ({ cloud
 
 test('a page that opens by itself does not get what is being typed', async ({ cloud, desktop }) => {
   const { page, composer } = desktop
-  const taking = (when: string) => `<input id="i" onfocus="i.value = 'taken'"><script>${when}(() => i.focus())</script>`
-  cloud.script((turn) => turn.sendFile(file(`${turn.text}.html`, 'text/html', taking(turn.text))))
+  cloud.script((turn) => turn.sendFile(file('form.html', 'text/html', '<input>')))
   const field = running(page).locator('input')
   await desktop.open('assistant')
-  await desktop.say('setTimeout')
-  await expect.poll(() => field.inputValue()).toBe('taken')
-  await page.locator('#ta:focus').waitFor()
+  await desktop.say('A page, please')
+  await field.waitFor()
+  await composer.evaluate((ta) => ta.addEventListener('blur', () => ta.setAttribute('data-left', '')))
+  await field.evaluate((input) => input.focus())
+  await page.locator('#ta[data-left]:focus').waitFor()
 
   // Where the user goes, the keyboard follows.
   await page.locator('.htmlrun-name').hover()
   await field.click()
-  await field.press('End')
-  await page.keyboard.type(' for the page')
-  expect([await field.inputValue(), await composer.inputValue()]).toEqual(['taken for the page', ''])
+  await page.locator('#ta:not(:focus)').waitFor()
+  await page.keyboard.type('for the page')
+  await expect.poll(() => field.inputValue()).toBe('for the page')
 
-  await desktop.say('setInterval')
-  await chip(desktop, 'setInterval').waitFor()
+  await composer.click()
+  await page.locator('.htmlrun.guarded').waitFor()
+  await field.evaluate((input) => void setInterval(() => input.focus(), 200))
   await page.locator('#filepreview').waitFor({ state: 'hidden' })
   await page.locator('#ta:focus').waitFor()
 })

@@ -20,7 +20,7 @@ let atHand: { url: string; el?: HTMLElement } | undefined
 export function mediaBubble(entry: HistEntry): HTMLElement {
   const el = bubble(entry.r === 'me' ? 'me' : 'cc')
   el.append(attachment(entry))
-  watchLateHeight(el)
+  if (entry.kind !== 'file') watchLateHeight(el, atHand !== undefined)
   if (entry.text) el.append(h('div', { class: 'cap', dir: 'auto' }, entry.text))
   return el
 }

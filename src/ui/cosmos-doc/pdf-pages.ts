@@ -38,8 +38,7 @@ export async function drawPages(
     standardFontDataUrl: `${VENDOR}standard_fonts/`,
     wasmUrl: `${VENDOR}wasm/`,
   }
-  // Whatever a device has in place of Helvetica would be squeezed into that font's widths.
-  const task = library.getDocument({ data, ...folders, disableAutoFetch: true, useSystemFonts: false })
+  const task = library.getDocument({ data, ...folders, disableAutoFetch: true })
   signal.addEventListener('abort', () => void task.destroy().catch(() => {}))
   const doc = await task.promise
   const count = Math.min(doc.numPages, PAGES_MAX)

@@ -5,9 +5,11 @@ import { logEl, scrollState } from '../bubble'
 const heights = new WeakMap<Element, number>()
 let watch: ResizeObserver | undefined
 
-export function watchLateHeight(bubble: HTMLElement): void {
+/** One that `isShown` already has its height, which the next frame notes without a layout of its own. */
+export function watchLateHeight(bubble: HTMLElement, isShown: boolean): void {
   watch ??= new ResizeObserver(keepPlace)
   watch.observe(bubble)
+  if (isShown) return
   // Measured once the redraw is over, for all its pictures in one layout.
   queueMicrotask(() => heights.set(bubble, bubble.getBoundingClientRect().height))
 }
