@@ -35,7 +35,8 @@ beforeEach(() => {
 const names = () => Array.from(attachPrev.querySelectorAll('.attachcell'), ({ ariaLabel }) => ariaLabel).join('')
 
 function stage(letters: string, type = 'video/none', size = 1): void {
-  for (const name of letters) staged.stageFile(new File([new Uint8Array(size)], name, { type }))
+  const fileOf = (name: string) => Object.defineProperty(new File(['x'], name, { type }), 'size', { value: size })
+  for (const name of letters) staged.stageFile(fileOf(name))
 }
 
 test('a spoken message takes what fits, and tells of a file that does not only once', () => {
