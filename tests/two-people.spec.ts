@@ -270,6 +270,20 @@ test('on the user’s own endpoint a new token wipes once, not at every start', 
   expect(await wipeRecord(phone)).toBeUndefined()
 })
 
+test('on the user’s own endpoint, where no gate covers the page, the wipe empties the log', async ({
+  cloud,
+  device,
+}) => {
+  const ew_backend = JSON.stringify({ mode: 'local', endpoint: cloud.url, token: cloud.token() })
+  const phone = await device({ storage: { ew_backend } })
+  await phone.open('assistant')
+  cloud.say('assistant', 'secret answer')
+  await phone.bubble('secret answer').waitFor()
+  await phone.backToList()
+  const left = await phone.call('identity', 'wipeAndReadLog')
+  expect(left).toBe('')
+})
+
 test('a tab that slept through the change writes nothing, and its refusal leaves Bob’s data alone', async ({
   device,
   cloud,

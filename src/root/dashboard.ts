@@ -54,7 +54,7 @@ const CONSUMERS: Record<string, Step[]> = {
 
   'thinking depth': [(dash) => steer.now?.syncAssistantEffort(dash.assistantEffort)],
 
-  'quota and open settings': [showAccountFigures, () => members.now?.renderMemberForm()],
+  'quota and open settings': [showAccountFigures, () => members.now?.redraw()],
 
   busy: [reconcileBusy, syncSendMode],
 

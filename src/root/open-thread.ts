@@ -9,6 +9,7 @@ import { brainOf, isMasterId, sameThread, uKey } from '@/util/brain-id'
 import { agentRowOf } from '@/util/brain-name'
 import { recordsIn } from '@/util/read'
 import { FRAME } from '@/wire/frames'
+import type { ThreadId } from '@/wire/types'
 import { root } from './state'
 
 const LINKABLE_AGENT = /^agent:[\w.:-]{1,80}$/
@@ -44,7 +45,12 @@ export function openDeferredThread(): void {
 
 /** Asks the cloud to make its own assistant the account's brain again. The screen follows the answer, not the wish. */
 export function switchAgent(): void {
-  if (activeBrain !== 'assistant') void wsSendConfirmed({ type: FRAME.SET_BRAIN, brain: 'assistant' })
+  switchBrain('assistant')
+}
+
+/** This device never makes anybody else the account's brain. */
+export function switchBrain(brain: ThreadId): void {
+  if (isMasterId(brain) && brain !== activeBrain) void wsSendConfirmed({ type: FRAME.SET_BRAIN, brain })
 }
 
 /** Once in a page's life, at the first roster after sign-in, and only when that roster still has the thread. */

@@ -63,6 +63,13 @@ export const WIPE_STEPS = [
 
 export type WipeStep = (typeof WIPE_STEPS)[number]
 
+/** Steps that nothing joins, and why. They keep their numbers, by which the wipe's record names a failure. */
+export const IDLE_STEPS: Partial<Record<WipeStep, string>> = {
+  feedback: 'It lives and dies with its sheet.',
+  projects: 'Likewise.',
+  'member form, should a redraw have shown it': 'No redraw shows it.',
+}
+
 const resets: [WipeStep, () => unknown][] = []
 
 /** Within one step the resets run in the order in which their modules were loaded. */

@@ -27,6 +27,7 @@ import type { HistEntry } from '@/util/hist-entry'
 import { lineView } from '@/util/hist-frame'
 import { inNativeShell } from '@/util/native-shell'
 import { makeScreenNet } from '@/util/screen-net'
+import { onWipe } from '@/util/wipe'
 import { loginStands } from '../account'
 import { chatHidden } from '../chat-shown'
 import { deps } from './deps'
@@ -137,6 +138,9 @@ export function followLogin(): void {
   openAtBottom()
   renderThread()
 }
+
+onWipe('what the log has drawn', () => setThreadSig(null))
+onWipe('transcript', renderThread)
 
 /** The next drawing goes to the end of the thread, wherever the reader was. */
 export function openAtBottom(): void {

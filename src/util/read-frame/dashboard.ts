@@ -168,7 +168,7 @@ export const DASHBOARD: Fields<DashboardRecord> = {
       costUsd: number,
     },
   ],
-  contacts: [{ id: text, name: text, online: flag }],
+  contacts: [{ id: text, name: text, blurb: text, online: flag }],
   byoProviders: [
     { id: text, label: text, keyPrefix: text, models: [{ id: text, label: text, available: flag, src: text }] },
   ],

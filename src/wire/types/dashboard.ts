@@ -222,6 +222,7 @@ export interface McpEndpoint {
 export interface Contact {
   id: string
   name: string
+  blurb?: string
   online?: boolean
 }
 
