@@ -10,7 +10,6 @@
 import './root/blocks'
 import { boot, markStarting } from './root/boot'
 import { wireConsent } from './root/consent'
-import { wireDebugHooks } from './root/debug-hooks'
 import { wireDispatch } from './root/dispatch'
 import { wirePageLife } from './root/page-life'
 import { wireWelcome } from './root/welcome'
@@ -46,7 +45,6 @@ attempt('settings', wireSettings) // the settings page
 wirePageLife() // hiding, waking, the on-screen keyboard
 wireConsent() // the data-consent screen
 wireWelcome() // an empty conversation, and the composer's mode
-wireDebugHooks() // handles for the developer's console
 wireDispatch() // a handler for each frame
 
 void boot()

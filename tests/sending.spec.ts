@@ -179,6 +179,21 @@ test("the assistant's thoughts do not follow the reader into an agent's thread",
   expect(await thought.count()).toBe(0)
 })
 
+test.for(['another thread', 'a drop'])(
+  "the header's ring does not go on speaking after %s",
+  async (cut, { cloud, phone }) => {
+    const ring = phone.page.locator('#avatar.speaking')
+    await busyThread(cloud, phone)
+    await ring.waitFor()
+    if (cut === 'a drop') await phone.setOffline(true)
+    else {
+      await phone.backToList()
+      await phone.open('agent:nova')
+    }
+    await ring.waitFor({ state: 'detached' })
+  },
+)
+
 test('a double click on send does not stop the reply that it asked for', async ({ cloud, desktop }) => {
   echo(cloud)
   await desktop.open('assistant')

@@ -1,7 +1,6 @@
 /** The conversation's history on this device, and the one thread of it that is on screen. */
 
 import { activeBrain } from '@/net/active-brain'
-import { local } from '@/net/storage'
 import { initHistTools } from '@/ui/hist-tools'
 import { threadTitle } from '@/util/brain-name'
 import { onAccountChange } from './account'
@@ -9,7 +8,6 @@ import { onChatShown } from './chat-shown'
 import { onLangChange } from './on-lang'
 import { setDeps, type ThreadDeps } from './thread/deps'
 import {
-  _net,
   currentThreadEntries,
   followLanguage,
   followLogin,
@@ -17,10 +15,10 @@ import {
   renderThreadAt,
   renderThreadKeep,
 } from './thread/draw'
-import { dropDeleted, HS, hist, histLineOf, loadHist, persister } from './thread/store'
+import { dropDeleted, HS, hist, histLineOf, loadHist } from './thread/store'
 
 export { activeBrain, setActiveBrain, uplinkBrain } from '@/net/active-brain'
-export { _net, redrawEntries, renderThread, restoreHist, setEntryViews } from './thread/draw'
+export { _net, currentThreadEntries, redrawEntries, renderThread, restoreHist, setEntryViews } from './thread/draw'
 export type { EntryViews } from './thread/entry'
 export { _auditAfterHistory, frames, setAuditAfterHistory } from './thread/history-frames'
 export { addLive, dropDupNarrationDom } from './thread/live'
@@ -33,6 +31,7 @@ export {
   hist,
   histLineOf,
   patchLocalVoice,
+  persister,
   pushHist,
   RESET_EPOCH_KEY,
   resetEpochByBrain,
@@ -60,8 +59,4 @@ export function initThread(deps: ThreadDeps): void {
     dropDeleted,
     whoOf: ({ r, brain }) => (r === 'cc' ? threadTitle(histLineOf(brain)) : ''),
   })
-  if (local.get('ew_debug') === '1') {
-    const __ewHist = { sync: HS, view: currentThreadEntries, hist: () => hist }
-    Object.assign(window, { __ewHist, __ewPersist: persister, __screenNet: _net })
-  }
 }

@@ -1,5 +1,6 @@
 /** The blocks that come after the first screen, each with the frames that wait for it. */
 
+import { local } from '@/net/storage'
 import { hasShellPlugin, inNativeShell, shellPlatform } from '@/util/native-shell'
 import { FRAME } from '@/wire/frames'
 import { lateBlock } from './late'
@@ -72,3 +73,5 @@ export const nativeChat = lateBlock(() => import('./wiring/native-chat'), {
 
 /** Android's tokens are another push service's, which the cloud cannot use. */
 export const nativePush = lateBlock(() => import('./wiring/native-push'), { when: () => shellPlatform() === 'ios' })
+
+export const debug = lateBlock(() => import('./wiring/debug'), { when: () => local.get('ew_debug') === '1' })

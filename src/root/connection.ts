@@ -19,6 +19,7 @@ import {
   setSendFail,
 } from '@/net/ws'
 import { setError } from '@/ui/notify'
+import { restOrb } from '@/ui/orb'
 import { syncSendMode } from '@/ui/reply-stop'
 import { endThinking } from '@/ui/thinkline'
 import type { HistEntry } from '@/util/hist-entry'
@@ -117,6 +118,7 @@ export function dropInflightReplies(): boolean {
   clearTable(...Object.values(replyBooks))
   MF.reset()
   endThinking()
+  restOrb()
   syncSendMode()
   return wasReplying
 }

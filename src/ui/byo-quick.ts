@@ -40,7 +40,7 @@ export function initByoQuick(deps: ByoQuickDeps): () => void {
   )
   const bar = h('div', { id: 'byoqbar', hidden: true }, chip)
   const menu = createOptionMenu('byoqmenu', chip, closeMenu)
-  const custom = createCustomRow('byoprov.model_ph', pickModel)
+  const custom = createCustomRow(['byoqcustom', 'byoqgo'], 'byoprov.model_ph', pickModel)
   const refill = createRefill(menu.list)
   let wasSending = false
   /** A pick is out, and its time is not up: the same pick again would only repeat it. */

@@ -1,5 +1,7 @@
 /** The orb shows what the assistant is doing, large in an empty chat and as a ring in the header. It only draws. */
 
+import { onWipe } from '@/util/wipe'
+
 export type OrbState = '' | 'listening' | 'reading' | 'thinking' | 'speaking'
 
 /** Speech has an RMS of about 0.05 to 0.25. */
@@ -37,6 +39,12 @@ export function setOrbState(next: OrbState = ''): void {
   }
   dispatchEvent(new CustomEvent('uvra:orbstate', { detail: { state } }))
 }
+
+/** For a turn whose end will not be heard here. That the user is speaking stays true. */
+export function restOrb(): void {
+  if (state && state !== 'listening') setOrbState('')
+}
+onWipe('header', restOrb)
 
 /** From 0 to 1. */
 export function setOrbLevel(value: number, draw = true): void {

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { CODEX_COMPACT_EN, codexCompactError, codexCompactErrorKey } from './codex-compact-errors'
+import { codexTurnNoMessage } from './codex-turn-errors'
 
 it.each([
   [
@@ -17,4 +18,9 @@ it.each([
 
 it.each(['other', 'constructor', undefined])('knows no code %s', (code) => {
   expect([codexCompactError(code), codexCompactErrorKey(code)]).toEqual([null, null])
+})
+
+it("a turn's failure without words has a code of its own, which is none of these", () => {
+  const { code, detail } = codexTurnNoMessage()
+  expect([code, detail, codexCompactErrorKey(code)]).toEqual(['codex_turn_no_message', '', null])
 })

@@ -101,7 +101,7 @@ export function noteRefusal(failMsg: string): void {
   update({ phase: 'fail', failMsg })
 }
 
-export function noteByoUsage({ brain, model = '' }: Down<'usage'>): void {
+export function noteByoUsage({ brain, model = '' }: Partial<Down<'usage'>>): void {
   if (storedChoice() && isMasterId(brain || activeBrain) && model.trim()) update({ liveModel: normByoModel(model) })
 }
 

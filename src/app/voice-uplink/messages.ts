@@ -76,6 +76,10 @@ export function keepSound(message: VoiceMessage, audio: Float32Array): void {
   message.face.setBuffer(message.sound)
 }
 
+export function voiceRetrySize(): number {
+  return [...messages.values()].filter(({ sound }) => sound).length
+}
+
 export function bytesOf({ sound }: VoiceMessage): ArrayBuffer | undefined {
   return sound && f32to16(sound.getChannelData(0))
 }

@@ -1,9 +1,9 @@
 /** The cloud assistant on a provider key of the person's own. */
 
-import { followByoDashboard, initByoPick, renderByo } from '@/app/byo-pick'
+import { followByoDashboard, initByoPick, noteByoUsage, renderByo } from '@/app/byo-pick'
 import { onLangChange } from '@/app/on-lang'
 import { syncMeTab } from '@/ui/metab'
-import { root } from '../state'
+import { root, usageByBrain } from '../state'
 
 export { byoErrorFrame, followByoDashboard, noteByoUsage, openUsageSource, renderByo } from '@/app/byo-pick'
 
@@ -11,4 +11,7 @@ export function wire(): void {
   initByoPick({ getDash: () => root.dash, onChoice: syncMeTab })
   onLangChange(renderByo)
   followByoDashboard()
+  // A frame that came before the block, unlike a dashboard's record, tells which model has really answered.
+  const usage = usageByBrain.assistant
+  if (usage?.type) noteByoUsage({ brain: 'assistant', model: usage.model })
 }

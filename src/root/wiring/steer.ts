@@ -24,6 +24,7 @@ import { brainOf, sameThread, uKey } from '@/util/brain-id'
 import { agentRowOf } from '@/util/brain-name'
 import { applyServerEffort, initEffort, shownEffort, syncAssistantEffort } from '@/util/effort'
 import { inNativeShell } from '@/util/native-shell'
+import * as ReadState from '@/util/readstate'
 import { onWipe } from '@/util/wipe'
 import { ViewCompact } from '@/viewcore/compact-rule'
 import { FRAME } from '@/wire/frames'
@@ -115,6 +116,7 @@ function wireUsage(header: HTMLElement): void {
   // At home the bar speaks for the cloud assistant.
   new MutationObserver(drawUsage).observe(document.body, { attributeFilter: ['data-home-idle'] })
   setInterval(drawUsage, AGEING_MS)
+  Object.assign(window, { ReadState })
 }
 
 function wireSettings(): void {

@@ -6,15 +6,18 @@ import { showThreadStatus } from '@/app/head-status'
 import { updateRelayUi } from '@/app/onboard'
 import { markTextSendFailed } from '@/app/text-send'
 import { initThread } from '@/app/thread'
+import { isOpenThread } from '@/net/active-brain'
 import { byId } from '@/ui/dom'
 import { clearQuote } from '@/ui/hist-tools'
 import { initJumpBottom } from '@/ui/jump-bottom'
 import { onLogChange } from '@/ui/log-patch'
 import { initMsgMenu } from '@/ui/msg-menu'
 import { renderMyComputersEntry } from '@/ui/my-computers'
+import { restOrb } from '@/ui/orb'
 import { syncSendMode } from '@/ui/reply-stop'
 import { endThinking } from '@/ui/thinkline'
 import { agentIdOf } from '@/util/brain-id'
+import { urlTail } from '@/util/hist-entry'
 import type { ThreadId } from '@/wire/types'
 import { attach, members, nativeCall, ownKey, playback, steer, voiceSettings, work } from '../blocks'
 import { afterHistoryFrame } from '../connection'
@@ -26,6 +29,7 @@ export function wireThreads(): void {
   initMsgMenu(byId('log'))
   initJumpBottom(byId('log'))
   onLogChange(MF.remount)
+  Object.assign(window, { __urlTail: urlTail })
   initThread({
     tools: {
       composer: byId('ta'),
@@ -63,12 +67,14 @@ export function wireThreads(): void {
 function showOwnStatus(): void {
   // The cloud assistant's thoughts must not stay under an agent's name.
   endThinking()
+  restOrb()
   showThreadStatus()
 }
 
 function forgetThread(thread: ThreadId): void {
   playback.now?.forgetLivesOf(thread)
   delete brainSettingsCache[thread]
+  if (isOpenThread(thread)) restOrb()
   delete replyBooks.replyingByBrain[thread]
   delete agentStatusMap[agentIdOf(thread)]
 }

@@ -11,7 +11,10 @@ export {
   failPendingVoiceByErrorFrame,
   judgeOldLineVoices,
   noteVoiceAckFrame,
+  pendingUserVoice,
+  pushVoiceInput,
   settleOldLineVoices,
+  voiceRetrySize,
 } from '@/app/voice-uplink'
 
 export const frames: FrameHandlers = {

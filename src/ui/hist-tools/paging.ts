@@ -98,7 +98,7 @@ function redrawRows(from: number): void {
   else scrollBottom()
 }
 
-function nearTop(): void {
+export function nearTop(): void {
   if (settling || !chatOpen() || logEl.scrollTop > NEAR_TOP_PX) return
   const from = currentFrom(tools.list())
   if (from > 0) tools.renderKeep(Math.max(0, from - WIN_STEP))

@@ -4,15 +4,20 @@ import { type MessageKey, t } from '@/i18n'
 import { eraseField, h, isEnter, setAttr, setText, VERBATIM } from '../dom'
 
 /** Built once and never replaced, so nothing that arrives can disturb the typing. */
-export function createCustomRow(placeholder: MessageKey, pick: (model: string) => void) {
+export function createCustomRow(
+  [fieldId, goId]: [string, string],
+  placeholder: MessageKey,
+  pick: (model: string) => void,
+) {
   const field = h('input', {
     ...VERBATIM,
+    id: fieldId,
     class: 'field mdlcustomin',
     enterkeyhint: 'go',
     dir: 'auto',
     onkeydown: (event) => isEnter(event) && pickTyped(),
   })
-  const go = h('button', { type: 'button', class: 'mdlcustomgo', onclick: pickTyped })
+  const go = h('button', { type: 'button', id: goId, class: 'mdlcustomgo', onclick: pickTyped })
 
   return {
     el: h('div', { class: 'mdlcustom' }, field, go),

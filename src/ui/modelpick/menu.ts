@@ -14,18 +14,20 @@ export interface ModelMenu extends OptionMenu {
 export function createModelMenu(id: string, key: HTMLElement, close: () => void): ModelMenu {
   const menu = createOptionMenu(id, key, close)
   const state = h('div', { role: 'status' })
-  const custom = createCustomRow('model.custom_ph', (typed) => void pickModel(typed))
+  const custom = createCustomRow(['mdlcustominput', 'mdlcustomgo'], 'model.custom_ph', (typed) => void pickModel(typed))
   const refillState = createRefill(state)
   const refillList = createRefill(menu.list)
   menu.el.prepend(state)
-  menu.el.append(custom.el)
 
   return {
     ...menu,
     show(open) {
       menu.show(open)
+      // There are two such menus, and only the open one may hold the row's ids.
+      if (open && !custom.el.parentNode) menu.el.append(custom.el)
       if (open) return
       custom.erase()
+      custom.el.remove()
       refillList(null, () => [])
     },
     draw() {
