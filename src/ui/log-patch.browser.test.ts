@@ -60,6 +60,14 @@ test('the lines at the end keep their order, and a live entry lands above them',
   expect(shown()).toBe('a b card thinking narration work compacting')
 })
 
+test('a resident whose entry has left the log does not hop over each live entry', () => {
+  patch(A)
+  resident('R', 'here')
+  patch(B)
+  appendToLog(itemOf(C), () => draw(C))
+  expect(shown()).toBe('b c R')
+})
+
 test("a thread's resident shows in that thread alone", () => {
   resident('R', 'last', 'agent:x')
   expect(shown()).toBe('')

@@ -44,7 +44,7 @@ const listeners: (() => void)[] = []
 export function reside(el: Element, where: Place | 'here', thread?: ThreadId): void {
   const place = where === 'here' ? { after: drawnEntries().at(-1) ?? null } : where
   residents.set(el, { place, thread })
-  el.toggleAttribute('data-below', staysBelow(place))
+  el.toggleAttribute('data-below', staysBelow(place, drawnEntries()))
 
   const order = inOrder().filter((node) => node === el || node.parentNode === logEl)
   const next = order[order.indexOf(el) + 1] ?? null
@@ -77,6 +77,7 @@ export function patchLog(head: Element[], items: LogItem[], { draw, restamp }: P
 
   drawn = new Map(items.map((item) => [item.entry, paint(item)]))
   arrange([...head, ...inOrder()], settled)
+  for (const [el, { place }] of residents) el.toggleAttribute('data-below', staysBelow(place, drawnEntries()))
   // The keyboard stays in the log when the message it was on is deleted or drawn anew.
   if (hadFocus && !logEl.contains(document.activeElement)) logEl.focus({ preventScroll: true })
   tellListeners()

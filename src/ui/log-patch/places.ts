@@ -11,7 +11,7 @@ export type Place =
   | { end: (typeof END_LINES)[number] }
   /** Below all entries, also later ones. */
   | 'last'
-  /** Null: above all entries. While the entry is not drawn: below them. */
+  /** Null: above all entries. While the entry is not drawn: as "last". */
   | { after: HistEntry | null }
   /** Above the first entry that is later. */
   | { at: number }
@@ -22,13 +22,13 @@ export type Place =
 export function slotOf(place: Place, entries: readonly HistEntry[]): number {
   if (place === 'last') return entries.length + 1
   if ('end' in place) return entries.length + 2 + END_LINES.indexOf(place.end)
-  if ('after' in place) return place.after ? entries.indexOf(place.after) + 1 || entries.length : 0
+  if ('after' in place) return place.after ? entries.indexOf(place.after) + 1 || slotOf('last', entries) : 0
   const isLater = (entry: HistEntry) =>
     'at' in place ? (entry.ts ?? 0) > place.at : !seqOf(entry) && (entry.ts ?? 0) > place.sentAt
   const later = entries.findIndex(isLater)
   return later < 0 ? entries.length : later
 }
 
-export function staysBelow(place: Place): boolean {
-  return place === 'last' || 'end' in place
+export function staysBelow(place: Place, entries: readonly HistEntry[]): boolean {
+  return slotOf(place, entries) > entries.length
 }
