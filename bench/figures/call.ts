@@ -16,6 +16,7 @@ import { memory } from './log'
 declare global {
   var listeningAfter: Promise<number>
   var longTasks: number[]
+  var bubblesSeen: WeakRef<Node>[]
 }
 
 const FLOOR_PAGE = 'floor-call.html'
@@ -116,7 +117,9 @@ export const longCall = figure({
     tasks: { label: 'a call of ten minutes: tasks over 50 ms', unit: '', atMost: 0 },
     turns: { label: '  … its turns', unit: '' },
     heap: { label: '  … heap grown in each turn after the second minute', unit: 'kB' },
-    strays: { label: '  … nodes grown outside the log in that time', unit: '', atMost: 0 },
+    strays: { label: '  … elements grown outside the log in that time', unit: '', atMost: 0 },
+    // The log draws the last 30 turns; the tables of live replies and of sent lines each remember 40.
+    kept: { label: '  … bubbles that left the log and are still held', unit: '', atMost: 20 },
   },
   rounds: 1,
   onlyByName: true,
@@ -129,6 +132,7 @@ export const longCall = figure({
     const mic = await plugMicrophone(stage)
     await startCall(stage)
     await page.evaluate(noteLongTasks)
+    await page.evaluate(noteBubbles)
 
     let turns = 0
     let tasks = 0
@@ -141,17 +145,18 @@ export const longCall = figure({
         await sleep(SETTLED_MS)
       }
       tasks += await page.evaluate(() => longTasks.length)
-      const inLog = await page.evaluate(countNodesInLog)
-      const { heap, nodes } = await memory(stage)
+      const strays = await page.evaluate(() => document.querySelectorAll(':not(#log *)').length)
+      const { heap } = await memory(stage)
       await sleep(SETTLED_MS)
-      return { turns, heap, strays: nodes - inLog }
+      return { turns, heap, strays }
     }
 
     const early = await talkFor(2 * MINUTE_MS)
     const late = await talkFor(8 * MINUTE_MS)
     assert.equal(cloud.journal.frames('stt').length, turns)
     const heap = (1000 * (late.heap - early.heap)) / (late.turns - early.turns)
-    return { tasks, turns, heap, strays: late.strays - early.strays }
+    const kept = await page.evaluate(() => bubblesSeen.filter((seen) => seen.deref()?.isConnected === false).length)
+    return { tasks, turns, heap, strays: late.strays - early.strays, kept }
   },
 })
 
@@ -191,9 +196,14 @@ function noteLongTasks(): void {
 }
 
 /** Runs in the page. */
-function countNodesInLog(): number {
-  const walker = document.createTreeWalker(document.querySelector('#log') ?? document)
-  let count = 0
-  while (walker.nextNode()) count++
-  return count
+function noteBubbles(): void {
+  globalThis.bubblesSeen = []
+  const known = new WeakSet<Node>()
+  const watch = new MutationObserver(() => {
+    for (const bubble of document.querySelectorAll('#log .bubble')) {
+      if (!known.has(bubble)) bubblesSeen.push(new WeakRef(bubble))
+      known.add(bubble)
+    }
+  })
+  watch.observe(document.querySelector('#log') ?? document, { childList: true })
 }

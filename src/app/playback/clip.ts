@@ -27,10 +27,10 @@ const RETRY_WAITS_MS = [300, 600, 900, 1300, 1800, 2400, 3200]
 const NO_CONTEXT = -1
 const NOT_FOUND = 404
 
-/** The replies that hold audio, oldest first. */
-const holders = new Set<Clip>()
+/** The replies that hold audio, oldest first. Weakly: a bubble that has left the log takes its audio with it. */
+let holders: WeakRef<Clip>[] = []
 
-onWipe('playback', () => holders.forEach(dropAudio))
+onWipe('playback', () => holdingClips().forEach(dropAudio))
 
 export function createClip(isReply: boolean, onWhole: Clip['onWhole']): Clip {
   return { urls: [], gen: NO_CONTEXT, gone: false, isReply, onWhole }
@@ -54,9 +54,10 @@ export function keepAudio(clip: Clip, audio: AudioBuffer, whole = true): void {
   Object.assign(clip, { audio, gen: whole ? ctxGen : NO_CONTEXT })
   if (whole) clip.onWhole(audio.duration)
   if (!clip.isReply) return
-  holders.add(clip)
+  const clips = [...new Set([...holdingClips(), clip])]
+  holders = clips.map((one) => new WeakRef(one))
   const bytes = (one: Clip) => audioBytes(one.audio)
-  capBytes([...holders], AUDIO_CAP_BYTES, bytes, (one) => one !== clip && !one.loading, dropAudio)
+  capBytes(clips, AUDIO_CAP_BYTES, bytes, (one) => one !== clip && !one.loading, dropAudio)
 }
 
 /** Fetches what is missing. A second tap waits for the first one's requests. */
@@ -105,8 +106,11 @@ async function fetchPatiently(url: string, signal: AbortSignal): ReturnType<type
   return null
 }
 
+function holdingClips(): Clip[] {
+  return holders.flatMap((holder) => holder.deref() ?? []).filter(({ audio }) => audio)
+}
+
 /** A source that is playing it has its own hold on the audio. */
 function dropAudio(clip: Clip): void {
   Object.assign(clip, { audio: undefined, gen: NO_CONTEXT })
-  holders.delete(clip)
 }
