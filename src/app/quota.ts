@@ -24,7 +24,8 @@ export interface QuotaDeps {
 
 const QUOTA_STALE_MS = 120_000
 const LOADING_MS = 8000
-const WINDOW_IDS = ['qseg5', 'qseg7']
+/** The two classic windows, by the digit in their cells' ids. */
+const WINDOW_DIGITS = ['5', '7']
 
 let deps: QuotaDeps
 let bar: HTMLElement
@@ -53,7 +54,7 @@ export function renderQuota(): void {
   setAttr(bar, 'title', stale ? t('quota.stale', { t: fmtTime(readAt) }) : t('quota.bar_title'))
   refill(view, () => [
     h('span', { id: 'qkind' }, view.kind),
-    ...view.windows.map((window, at) => segment(window, view.form === 'legacy' ? WINDOW_IDS[at] : undefined)),
+    ...view.windows.map((window, at) => segment(window, view.form === 'legacy' ? WINDOW_DIGITS[at] : undefined)),
   ])
 }
 
@@ -73,12 +74,12 @@ function currentView(): BarView | undefined {
   return blankView(quota === undefined && Date.now() - awaited.since < graceMs)
 }
 
-function segment({ label, value, tone, tail }: WindowView, id: string | undefined): HTMLElement {
+function segment({ label, value, tone, tail }: WindowView, n: string | undefined): HTMLElement {
   return h(
     'span',
-    { id, class: 'qseg' },
-    h('span', { class: 'qlab' }, label),
-    h('b', { class: tone }, value),
-    tail && h('span', { class: 'qtail' }, tail),
+    { id: n && `qseg${n}`, class: 'qseg' },
+    h('span', { id: n && `q${n}lbl`, class: 'qlab' }, label),
+    h('b', { id: n && `q${n}val`, class: tone }, value),
+    tail && h('span', { id: n && `q${n}rst`, class: 'qtail' }, tail),
   )
 }

@@ -33,7 +33,11 @@ export function openAgentSet(): void {
   mayNotify = globalThis.Notification?.permission === 'granted'
   drawSettingRows(brainNameOf(activeBrain))
   const close = () => sheet?.close()
-  sheet = openSheet({ id: 'agentset', label: title(), onClose }, sheetHead(title(), close), settingRows())
+  sheet = openSheet(
+    { id: 'agentset', label: title(), onClose },
+    sheetHead(title(), close, 'agentsetClose'),
+    settingRows(),
+  )
 }
 
 /** Cheap when nothing changed, and nothing at all while the sheet is closed. */

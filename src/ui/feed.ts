@@ -37,7 +37,7 @@ export function openFeed(): void {
   const label = t('metab.msg')
   const sheet = openSheet(
     { id: 'feed', label },
-    sheetHead(label, () => sheet.close()),
+    sheetHead(label, () => sheet.close(), 'feedClose'),
     list,
   )
   renderFeed()

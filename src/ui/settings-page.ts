@@ -180,7 +180,7 @@ function about(deps: SettingsDeps): Section {
       deps.openDocument(href)
     },
   })
-  const version = h('span', { class: 'setpg-val' })
+  const version = h('span', { id: 'vernow', class: 'setpg-val' })
   const help = { id: 'metab-feedback', onclick: () => deps.onFeedback() }
   const el = group(
     { title: 'setpg.grp.about' },

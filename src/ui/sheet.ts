@@ -33,7 +33,7 @@ export function openSheet(options: SheetOptions, ...content: Child[]): Sheet {
     { class: `cdpsheet ${panelClass}`, role, 'aria-modal': 'true', 'aria-label': label },
     ...content,
   )
-  const mask = h('div', { class: 'cdpmask', onclick: close })
+  const mask = h('div', { id: id && `${id}Mask`, class: 'cdpmask', onclick: close })
   const el = h('div', { id, class: `cdpick open ${options.class ?? ''}` }, mask, panel)
   const sheet = { el, panel, close }
 
@@ -51,8 +51,12 @@ export function openSheet(options: SheetOptions, ...content: Child[]): Sheet {
 }
 
 /** A sheet's title row with its close key. */
-export function sheetHead(title: string, close: () => void): HTMLElement {
-  const key = h('button', { class: 'iconbtn cdpx', 'aria-label': t('common.close'), onclick: close }, icon('x'))
+export function sheetHead(title: string, close: () => void, closeId?: string): HTMLElement {
+  const key = h(
+    'button',
+    { id: closeId, class: 'iconbtn cdpx', 'aria-label': t('common.close'), onclick: close },
+    icon('x'),
+  )
   return h('div', { class: 'sheethead' }, h('h2', null, title), key)
 }
 
