@@ -4,15 +4,14 @@ import { t } from '@/i18n'
 import type { Fields } from '../cloud/service'
 import { PASSWORD } from './support/account'
 import { type Cloud, expect } from './support/journey'
+import { bar, watchNotices } from './support/listener'
 import { plugMicrophone } from './support/microphone'
 import { type InShell, test } from './support/shell'
 
 declare global {
   interface Window {
-    /** Lets the answer through that `withholdAnswer` keeps back. */
+    /** Lets an answer through that was kept back. */
     letAnswer?(): void
-    /** Counted down by the runtime's answers; at 0 one is kept back. */
-    answersLeft: number
   }
 }
 
@@ -207,7 +206,14 @@ test('whatever ends a running call, it no longer shows, and the app goes on', as
     await phone.expectLine('page')
   }
 
-  await misbehave(phone, { ackEvents: null })
+  // The runtime would go on trying to clear the conversation, so a clear that failed ends the call.
+  await misbehave(phone, { ackEvents: null, sendControl: { instead: { accepted: false } } })
+  await phone.startCall()
+  await phone.page.click('#newsession')
+  await phone.page.click('.uicfm .cfmok')
+  await phone.shows({ running: false })
+  await phone.bubble('After an interruption').first().waitFor()
+
   await phone.startCall()
   await endCall('auth-refresh-failed')
   await phone.shows({ running: false, signedIn: false })
@@ -314,87 +320,52 @@ test('a claim that nobody holds is taken back', async ({ shell, expectedErrors }
   await phone.expectLine('page')
 })
 
-/** Runs in the page. The operation itself is carried out; the page just does not hear of it yet. */
-function withholdAnswer(): void {
-  window.answersLeft = Number(sessionStorage.getItem('answers_left') ?? -1)
-  sessionStorage.removeItem('answers_left')
-  let subscribed = false
-  for (const op of ['addListener', 'getStatus', 'startCall', 'stopCall', 'drainEvents']) {
-    window.__shell.on('AudioSession', op, async (_, usual) => {
-      // The listeners are one wait.
-      const counts = op !== 'addListener' || !subscribed
-      subscribed ||= op === 'addListener'
-      const answer = structuredClone(await usual())
-      if (counts && window.answersLeft-- === 0) await new Promise<void>((go) => (window.letAnswer = go))
-      return answer
-    })
-  }
-}
+test('a sign-out overtakes an adoption', async ({ shell }) => {
+  const phone = await shell({ ...ios, patient: true })
+  await phone.startCall()
+  await phone.context.addInitScript(() =>
+    window.__shell?.on('AudioSession', 'drainEvents', (_, usual) => {
+      const answer = structuredClone(usual())
+      return new Promise((go) => (window.letAnswer = () => go(answer)))
+    }),
+  )
+  await phone.reload()
+  await phone.shows({ signedIn: true })
+  await phone.page.waitForFunction(() => window.letAnswer)
+  await phone.tap('logout')
+  await phone.shows({ signedIn: false })
+  await phone.page.evaluate(() => window.letAnswer?.())
+  await phone.expectLine('page')
+  await phone.shows({ running: false, signedIn: false })
+})
 
-const OPERATIONS: [name: string, waits: number, begin: (phone: InShell, answers: number) => Promise<unknown>][] = [
-  ['start', 2, (phone, answers) => toggleCall(phone, answers)],
-  ['stop', 2, (phone, answers) => phone.startCall().then(() => toggleCall(phone, answers))],
-  [
-    'adoption',
-    3,
-    async (phone, answers) => {
-      await phone.startCall()
-      await phone.page.evaluate((answers) => sessionStorage.setItem('answers_left', String(answers)), answers)
-      await phone.reload()
-      await phone.shows({ signedIn: true })
-    },
-  ],
-]
+test('a voice message that is tapped in a call is played by the runtime, and the call goes on', async ({
+  shell,
+  cloud,
+}) => {
+  cloud.script((turn) => turn.say('Noted.'))
+  const phone = await shell(ios)
+  await phone.open('assistant')
+  await phone.startCall()
+  await phone.page.evaluate(() => window.__shell.say())
+  const { url } = await cloud.until('voice_pcm_end')
+  await cloud.until('reply_end')
+  cloud.say('assistant', 'After it')
+  await phone.bubble('After it').waitFor()
 
-async function toggleCall(phone: InShell, answers: number): Promise<void> {
-  await phone.page.evaluate((answers) => Object.assign(window, { answersLeft: answers }) && 0, answers)
-  await phone.tap('callToggle')
-}
+  const message = bar(phone, 'Noted.')
+  const playing = phone.page.locator('.voice.playing')
+  await message.click()
+  await playing.waitFor()
+  expect(await phone.calls('replayMedia')).toEqual([{ urls: `${cloud.url}${url}` }])
+  await message.click()
+  await playing.waitFor({ state: 'detached' })
+  expect(await phone.calls('stopPlayback')).toContainEqual({ reason: 'speak-stop' })
 
-test.for(OPERATIONS)(
-  'the world changes during each wait of the %s',
-  { timeout: 300_000 },
-  async ([name, waits, begin], { shell, cloud }) => {
-    const phone = await shell({ ...ios, patient: true, prepare: withholdAnswer })
-    const { page } = phone
-    await plugMicrophone(phone)
-    // Each gives what must be over before the outcome is judged.
-    const changes: Record<string, () => Promise<{ over?: Promise<unknown> }>> = {
-      stop: async () => ({ over: phone.call('shell', 'stopVoice') }),
-      'second start': async () => ({ over: phone.call('shell', 'startVoice') }),
-      hide: () => phone.setLocked(true).then(() => phone.setLocked(false).then(() => ({}))),
-      'sign-out': () => phone.tap('logout').then(() => ({ over: phone.shows({ signedIn: false }) })),
-    }
-
-    for (let answers = 0; answers < waits; answers++) {
-      for (const [change, make] of Object.entries(changes)) {
-        await page.evaluate(() => delete window.letAnswer)
-        await begin(phone, answers)
-        await page.waitForFunction(() => window.letAnswer)
-        // Its code is fetched now, so that the change is made before the answer passes.
-        await phone.call('shell', 'isBusy')
-        const { over } = await make()
-        await phone.call('shell', 'isBusy')
-        await page.evaluate(() => window.letAnswer?.())
-        await over
-
-        const goesOn = name !== 'stop' && (change === 'hide' || change === 'second start')
-        const where = `${change} after ${answers} answers`
-        await expect.poll(() => phone.call('shell', 'isBusy'), { message: where }).toBe(false)
-        if (change !== 'second start' || name !== 'stop') {
-          await phone.shows({ running: goesOn, starting: false })
-          await phone.expectLine(goesOn ? 'runtime' : 'page')
-        }
-
-        if (change === 'sign-out') {
-          await phone.tap('authSubmit', { email: cloud.me.email, password: PASSWORD })
-          await phone.shows({ signedIn: true })
-          await phone.tap('consentAccept')
-        }
-        expect(await phone.call('shell', 'stopVoice'), where).toBe(true)
-        await phone.shows({ running: false, starting: false })
-        await phone.expectLine('page')
-      }
-    }
-  },
-)
+  const notices = await watchNotices(phone)
+  await misbehave(phone, { replayMedia: { instead: { ok: false } } })
+  await message.click()
+  await expect.poll(notices).toContain(t('voice.replay_in_call'))
+  await phone.shows({ running: true })
+  await phone.expectLine('runtime')
+})

@@ -19,7 +19,7 @@ const errorLine = h('div')
 const orb = h('button')
 const nothing = () => {}
 const NVC = {
-  owns: () => nativeCallRunning,
+  owns: vi.fn(() => nativeCallRunning),
   start: vi.fn(async () => false),
   stop: vi.fn(async () => true),
   takeStartFailure: vi.fn<CallDeps['NVC']['takeStartFailure']>(() => null),
@@ -111,6 +111,7 @@ test('a call that hears no speech for 20 s is reported once', async () => {
 
 test('a native call opens no microphone here, outlasts a hidden page, and runs until the shell confirms its end', async () => {
   NVC.start.mockResolvedValueOnce(true)
+  NVC.owns.mockReturnValueOnce(true)
   await startVoice()
   onPageHidden()
   NVC.stop.mockResolvedValueOnce(false)

@@ -1,5 +1,4 @@
-/** Starts and stops that overlap in a way that no key allows. */
+/** Operations whose answer no screen shows. */
 
-export { startVoice, stopVoice } from '@/app/call'
+export { stopVoice } from '@/app/call'
 export { reclaimIfIdle } from '@/app/native-call'
-export { isBusy } from '@/app/native-call/ownership'

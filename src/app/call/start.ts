@@ -14,7 +14,7 @@ import { speakGateForCall } from '@/ui/speak-toggle'
 import { mayFail } from '@/util/attempt'
 import { startFailMessage } from '@/util/native-stop-reason'
 import { asRecord, asText, messageOf } from '@/util/read'
-import { blockIfNoConsent, blockIfNotLoggedIn } from '../account'
+import { blockIfNoConsent, blockIfNotLoggedIn, isLeaving } from '../account'
 import {
   bumpVoiceStartGeneration,
   nativeCallRunning,
@@ -48,6 +48,8 @@ export async function startVoice(): Promise<void> {
   if (blockIfNotLoggedIn()) return noteCallBlocked('not_logged_in')
   if (blockIfNoConsent(() => void startVoice())) return noteCallBlocked('no_consent')
   if (!(await speakGateForCall(activeBrain))) return noteCallBlocked('speak_off')
+  // A sign-out has stopped the audio by now, and would not do so again.
+  if (isLeaving() || blockIfNotLoggedIn()) return noteCallBlocked('not_logged_in')
   if (running) return noteCallBlocked('already_running')
   if (starting && Date.now() - startBeganAt < START_GRACE_MS) return noteCallBlocked('starting_grace')
   const stuck = starting
@@ -64,8 +66,8 @@ export async function startVoice(): Promise<void> {
     if (overtaken(generation)) return
     const native = await deps.NVC.start(() => generation === voiceStartGeneration)
     if (overtaken(generation)) return
-    if (native) goLive({ native, pickup: deps.NVC.pickupCapability() })
-    else await startWebCall(generation)
+    if (!native) await startWebCall(generation)
+    else if (deps.NVC.owns()) goLive({ native, pickup: deps.NVC.pickupCapability() })
   } catch (error) {
     if (!overtaken(generation)) failStart(error)
   } finally {

@@ -22,16 +22,14 @@ import { applyNativeSnapshotState } from './status'
 
 const RECLAIM_WAIT_MS = 2500
 
-let adoption: Promise<boolean> | undefined
-
 /** At the page's start: adopts a call that survived the reload, or ends it. True when the page must not connect. */
 export function bootstrap(): Promise<boolean> {
-  adoption ??= pending.adoption = attemptAsync('native-call', adopt)
+  pending.adoption ??= attemptAsync('native-call', adopt)
     .then(async (settled) => settled ?? !(await stop(false)))
     .finally(() => {
       pending.adoption = undefined
     })
-  return adoption
+  return pending.adoption
 }
 
 /** The page is in sight again. True when the call's state was refreshed, or its end dealt with. */

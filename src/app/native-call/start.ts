@@ -17,7 +17,18 @@ import { CALLPTT } from '../call'
 import { nativeCallRunning } from '../call-state'
 import { quiesceWebAudioForNative } from '../playback'
 import { listen } from './events'
-import { beginOperation, type Call, call, claim, deps, finishOwnership, isAuthEnd, pending, stop } from './ownership'
+import {
+  beginOperation,
+  type Call,
+  call,
+  claim,
+  deps,
+  finishOwnership,
+  isAuthEnd,
+  pending,
+  stop,
+  watchOperation,
+} from './ownership'
 import { ask, PLUGIN, readSnapshot } from './runtime'
 
 interface Failure {
@@ -40,6 +51,7 @@ export async function start(stillWanted: () => boolean): Promise<boolean> {
   if (!plugin?.startCall) return decline('plugin_missing', plugin ? 'no_startcall' : 'no_plugin')
 
   const listening = await listen()
+  await pending.stop
   if (!stillWanted()) return false
   if (!listening.ok) {
     if (isNotImplemented(listening.error)) return decline('unsupported', 'no_listener')
@@ -50,8 +62,9 @@ export async function start(stillWanted: () => boolean): Promise<boolean> {
   const current = beginOperation()
   pending.start = true
   const outcome = await takeTheCall(current).catch((error): Failure => ({ step: 'start_exception', error }))
-  if (typeof outcome === 'boolean') return outcome
-  return current() && fail(outcome, current)
+  if (current()) return typeof outcome === 'boolean' ? outcome : fail(outcome)
+  // The runtime ended it by itself. A call in the page, which a locked screen ends, must not take its place unsaid.
+  return stillWanted() && fail(typeof outcome === 'boolean' ? { step: 'startcall_failed' } : outcome)
 }
 
 /** Once: why the last start failed. */
@@ -62,7 +75,6 @@ export function takeStartFailure(): NativeStartFailure | null {
 }
 
 async function takeTheCall(current: () => boolean): Promise<boolean | Failure> {
-  await pending.stop
   await ensureBackendToken()
   if (!current()) return false
   const { url, uid } = credential()
@@ -113,7 +125,8 @@ function accept(claimed: Call, answer: unknown): true | Failure {
   return true
 }
 
-async function fail(failure: Failure, current: () => boolean): Promise<false> {
+async function fail(failure: Failure): Promise<false> {
+  const current = watchOperation()
   const { step, detail = startFailDetail(failure), error = new Error('Native start bridge failed') } = failure
   const unsupported = isNotImplemented(error)
   decline(unsupported ? 'unsupported' : step, detail, bridgeCodeReason(error))
