@@ -1,13 +1,17 @@
 /** The same pages inside the iPhone and Android shells, against the stand-in for their native half. */
 
 import { createHash } from 'node:crypto'
+import { t } from '@/i18n'
 import { PASSWORD, tracesOf } from './support/account'
-import { expect } from './support/journey'
+import { expect, test as inBrowser } from './support/journey'
+import { watchNotices } from './support/listener'
 import { plugMicrophone } from './support/microphone'
-import { test } from './support/shell'
+import { type InShell, test } from './support/shell'
 
 const PLATFORMS = ['ios', 'android'] as const
 const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+
+const silenceSurface = () => window.__shell.on('NativeChatInteraction', 'configure', () => new Promise(() => {}))
 
 for (const platform of PLATFORMS) {
   test(`${platform}: sign in, type, call, lock and return, sign out in the call`, async ({ shell, cloud }) => {
@@ -75,11 +79,100 @@ for (const platform of PLATFORMS) {
   })
 }
 
-test('a browser fetches none of the bridges', async ({ device, cloud }) => {
-  await device()
-  const paths = cloud.journal.of('request').map(({ path }) => path)
-  expect(paths.filter((path) => /^\/assets\/call-/.test(path))).not.toEqual([])
-  expect(paths.filter((path) => /native-(call|chat|push)-|capacitor/.test(path))).toEqual([])
+// Without https, whose certificate no worker would accept.
+inBrowser('a browser fetches none of the bridges, nor does its worker', async ({ device, cloud }) => {
+  const { page } = await device({ worker: true })
+  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === 'activated')
+  const scripts = new Set(cloud.journal.of('request').flatMap(({ path }) => (path.endsWith('.js') ? path : [])))
+  const paths = [...scripts]
+  expect(paths.filter((path) => /^\/assets\/viewer-/.test(path))).not.toEqual([])
+  const speakToPlugins = await page.evaluate(async (paths) => {
+    const texts = await Promise.all(paths.map(async (path) => (await fetch(path)).text()))
+    const operations = /drainEvents|chatAction|removeAllDelivered|shareFile|downloadBundle|getVersionCode|PluginHeaders/
+    return paths.filter((_, at) => operations.test(texts[at] ?? ''))
+  }, paths)
+  expect(speakToPlugins).toEqual([])
+})
+
+/** The iPhone shell serves the page from a scheme of its own. Here "blob:" plays it. */
+async function visitOwnScheme({ page, context }: InShell): Promise<void> {
+  await context.addInitScript(() => {
+    const note = () => Object.assign(window, { heldAtFirst: document.documentElement.dataset.nativeShell === '1' })
+    document.addEventListener('readystatechange', note, { once: true })
+  })
+  const address = await page.evaluate(async () => {
+    const html = (await (await fetch('/')).text()).replace('<head>', `<head><base href="${location.origin}">`)
+    return URL.createObjectURL(new Blob([html], { type: 'text/html' }))
+  })
+  await Promise.all([page.waitForURL(address), page.evaluate((address) => location.assign(address), address)])
+}
+
+test.for([
+  ['takes over', {}, '1'],
+  ['is absent', { without: ['NativeChatInteraction'] }, null],
+  ['is too old', { surface: 'v2' }, null],
+] satisfies [string, object, unknown][])(
+  'on its own scheme the page holds its composer back until the surface %s',
+  async ([, how, hold], { shell }) => {
+    const phone = await shell({ platform: 'ios', account: null, patient: true, ...how })
+    await visitOwnScheme(phone)
+    await phone.expectLine('page')
+    expect(await phone.page.evaluate('heldAtFirst')).toBe(true)
+    if (hold) await phone.shows({ surface: 'auth' })
+    await expect.poll(() => phone.page.getAttribute('html', 'data-native-shell')).toBe(hold)
+    await phone.page.locator('#authEmail').waitFor()
+    expect(await phone.page.getByText(t('auth.google')).count()).toBe(0)
+  },
+)
+
+test('a surface that never answers gives the composer back in the end', async ({ shell }) => {
+  const phone = await shell({ platform: 'ios', fakeClock: true, prepare: silenceSurface })
+  await visitOwnScheme(phone)
+  expect(await phone.page.evaluate('heldAtFirst')).toBe(true)
+  await phone.page.clock.fastForward(8000)
+  await phone.page.locator('#talkbar').waitFor()
+  expect(await phone.page.getAttribute('html', 'data-native-shell')).toBeNull()
+})
+
+test("the surface's account and consent keys, from a forgotten password to the deletion", async ({ shell, cloud }) => {
+  const phone = await shell({ platform: 'android', account: null })
+  const notices = await watchNotices(phone)
+  await phone.shows({ surface: 'auth', complianceBackable: false })
+  await phone.tap('authReset', { email: cloud.me.email })
+  await phone.shows({ surface: 'auth', message: t('auth.reset.sent') })
+
+  // A curtain that was asked for stays until Back.
+  await phone.tap('account')
+  await phone.tap('authSubmit', { email: cloud.me.email, password: PASSWORD })
+  await phone.shows({ surface: 'auth', signedIn: true, complianceBackable: true })
+  await phone.tap('complianceBack')
+  await phone.shows({ surface: 'chat' })
+  await phone.tap('account')
+  await expect.poll(notices).toContain(`Signed in as ${cloud.me.email}`)
+
+  await phone.tap('consent')
+  await phone.shows({ surface: 'consentWeb' })
+  await phone.tap('consentAccept')
+  await phone.shows({ surface: 'chat' })
+  expect(await phone.stored('ew_consent_v1')).toBe('1')
+
+  cloud.script(() => new Promise(() => {}))
+  await phone.open('assistant')
+  await phone.tap('inputToggle')
+  await phone.tap('send', { text: 'Take your time' })
+  await phone.shows({ voiceInput: false, replyStop: true })
+  await phone.tap('draft', { text: 'And' })
+  await phone.shows({ replyStop: false, draft: 'And' })
+  await phone.tap('draft', { text: '' })
+  await phone.tap('stopReply')
+  await phone.shows({ replyStop: false })
+  await phone.tap('backChat')
+  await phone.shows({ visible: false })
+
+  await phone.tap('consentDecline')
+  await expect.poll(() => phone.stored('ew_consent_v1')).not.toBe('1')
+  await phone.tap('deleteAccount')
+  await phone.shows({ visible: true, surface: 'auth', signedIn: false, message: t('auth.delete_account.done') })
 })
 
 test('the surface drives menus and picker, and steps aside for whatever covers the page', async ({ shell, cloud }) => {
@@ -87,6 +180,7 @@ test('the surface drives menus and picker, and steps aside for whatever covers t
   const { page } = phone
   await phone.shows({ visible: false, surface: 'chat', voiceInput: true, mode: 'rt' })
   expect((await phone.calls('configure'))[0]).toMatchObject({ visible: false, accountName: '', signedIn: false })
+  expect(await page.locator('#chatlist').evaluate((list) => innerHeight - list.getBoundingClientRect().bottom)).toBe(0)
   await phone.open('agent:atlas')
 
   await phone.tap('bottomInset', { px: 300.4 })
@@ -97,13 +191,16 @@ test('the surface drives menus and picker, and steps aside for whatever covers t
   const fills = async () => (await phone.calls('configure')).filter(({ composerFocus }) => composerFocus)
   await expect.poll(fills).toMatchObject([{ draft: '/compact ', voiceInput: false }])
 
-  await page.evaluate((dataBase64) => {
-    const attachments = [{ dataBase64, name: 'dot.png', mime: 'image/png' }]
-    window.__shell.on('NativeChatInteraction', 'pickAttachments', () => ({ attachments }))
-  }, PIXEL)
-  await phone.tap('composerPlus')
-  await page.click('[data-action="file"]')
-  await page.locator('.attachcell').waitFor()
+  async function stageDot(): Promise<void> {
+    await page.evaluate((dataBase64) => {
+      const attachments = [{ dataBase64, name: 'dot.png', mime: 'image/png' }]
+      window.__shell.on('NativeChatInteraction', 'pickAttachments', () => ({ attachments }))
+    }, PIXEL)
+    await phone.tap('composerPlus')
+    await page.click('[data-action="file"]')
+    await page.locator('.attachcell').waitFor()
+  }
+  await stageDot()
   await phone.shows({ hasStaged: true })
   await phone.tap('send', { text: 'Look' })
   expect(await cloud.until('user_file')).toMatchObject({ caption: 'Look' })
@@ -122,6 +219,9 @@ test('the surface drives menus and picker, and steps aside for whatever covers t
   await phone.bubble('Worth quoting').click({ button: 'right' })
   await page.getByText('Quote', { exact: true }).click()
   await page.locator('#logwrap > .hqbar').waitFor()
+  await stageDot()
+  const boxOf = (selector: string) => page.locator(selector).evaluate((el) => el.getBoundingClientRect().toJSON())
+  await expect.poll(async () => (await boxOf('.hqbar')).top - (await boxOf('.attachcell')).bottom).toBeGreaterThan(0)
 
   await phone.tap('privacy')
   await phone.shows({ visible: false, signedIn: false, accountName: '' })
@@ -134,7 +234,7 @@ test.for([
   ['without its operation', { without: ['NativeChatInteraction.configure'] }],
   ['too old', { surface: 'v2' }],
   ['refusing', { prepare: () => window.__shell.on('NativeChatInteraction', 'configure', () => Promise.reject()) }],
-  ['silent', { prepare: () => window.__shell.on('NativeChatInteraction', 'configure', () => new Promise(() => {})) }],
+  ['silent', { prepare: silenceSurface }],
 ] satisfies [string, object][])('a surface that is %s leaves the page its own controls', async ([, how], { shell }) => {
   const phone = await shell({ platform: 'ios', ...how })
   await phone.row('assistant').click()

@@ -12,8 +12,11 @@ type Files = Map<string, Buffer>
 
 const APP_PAGE = '/index.html'
 const NEVER_STORED = /^\/(oss-notices\.json|assets\/.*\.webp)$/
-/** Most people never need these: what draws documents and stars, an installed app's icons, the shells' bridges. */
-const AT_FIRST_USE = /^\/(vendor\/(pdf\/|three)|icon-(?!180)|assets\/native-(call|chat|push)-)/
+/** Most people never need these: what draws documents and stars, an installed app's icons. */
+const AT_FIRST_USE = /^\/(vendor\/(pdf\/|three)|icon-(?!180))/
+/** What only the phone shells run. They have no worker. */
+const SHELLS_ONLY =
+  /^\/(vendor\/capacitor|mobile-ota|staged-rollout|assets\/(native-(call|chat|push|update|media)|cosmos-save|viewer-save|media-menu)-)/
 /** No installation waits for a vendor file of more than this. */
 const HEAVY_BYTES = 500_000
 
@@ -52,7 +55,7 @@ function describe(files: Files): Release {
   const paths = [...files.keys()].sort()
   const digestOf = (path: string) => digest(files.get(path) ?? '')
   const isHeavy = (path: string) => (files.get(path)?.length ?? 0) > HEAVY_BYTES
-  const isAhead = (path: string) => !AT_FIRST_USE.test(path)
+  const isAhead = (path: string) => !AT_FIRST_USE.test(path) && !SHELLS_ONLY.test(path)
 
   const vendor = paths.filter((path) => path.startsWith('/vendor/'))
   const shell = paths.filter((path) => !vendor.includes(path) && !NEVER_STORED.test(path) && !standsAlone(path, files))

@@ -31,7 +31,7 @@ declare global {
 }
 
 export function installBridge(options: ShellOptions, makers: ((shell: Shell, options: ShellOptions) => Plugins)[]) {
-  if (window !== top || !location.host) return
+  if (window !== top || location.origin === 'null') return
   const { platform, without = [] } = options
   const listeners = new EventTarget()
   const takenOver = new Map<string, Parameters<Shell['on']>[2]>()

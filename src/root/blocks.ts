@@ -71,6 +71,8 @@ export const nativeChat = lateBlock(() => import('./wiring/native-chat'), {
   when: () => hasShellPlugin('NativeChatInteraction'),
 })
 
+export const nativeUpdate = lateBlock(() => import('./wiring/native-update'), { when: inNativeShell })
+
 /** Android's tokens are another push service's, which the cloud cannot use. */
 export const nativePush = lateBlock(() => import('./wiring/native-push'), { when: () => shellPlatform() === 'ios' })
 

@@ -5,7 +5,7 @@ import { requestJson } from '@/net/request'
 import { serviceOrigin } from '@/net/service-origin'
 import { local } from '@/net/storage'
 import { mayFail } from '@/util/attempt'
-import { shellPlatform, shellPlugin } from '@/util/native-shell'
+import { askShell, shellPlatform } from '@/util/native-shell'
 import { asRecord } from '@/util/read'
 import {
   ANDROID_DIR,
@@ -35,7 +35,7 @@ let delayedCard: ReturnType<typeof setTimeout> | undefined
 let hideCard: (() => void) | undefined
 
 export async function initShellUpdate(): Promise<void> {
-  info = await askShell()
+  info = await shellInfo()
   if (info.kind !== 'android') return
   const check = () => void checkShellUpdate()
   setInterval(check, RECHECK_MS)
@@ -64,7 +64,7 @@ function openInstaller(url: string): void {
   else console.warn('[shell-update] refuse installer url', url.slice(0, 80))
 }
 
-async function askShell(): Promise<ShellInfo> {
+async function shellInfo(): Promise<ShellInfo> {
   const kind = shellPlatform()
   if (kind !== 'android' && kind !== 'ios') return { kind: '', code: 0, name: '' }
   const [{ versionCode }, { versionName }] = await Promise.all([
@@ -75,7 +75,7 @@ async function askShell(): Promise<ShellInfo> {
 }
 
 async function ask(plugin: string, operation: string, ...args: unknown[]): Promise<Record<string, unknown>> {
-  return asRecord(await mayFail('shell-update', () => shellPlugin(plugin)?.[operation]?.(...args)))
+  return asRecord(await mayFail('shell-update', () => askShell(plugin, operation, ...args)))
 }
 
 /** The shell's own client first: to the page the feed is foreign, and it grants no permission. */

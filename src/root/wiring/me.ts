@@ -1,4 +1,4 @@
-/** What stands behind the settings and the projects key, and what keeps the app at hand and its shell current. */
+/** What stands behind the settings and the projects key, and what keeps the app at hand. */
 
 import { wsSendForCurrentIdentity } from '@/app/account'
 import { APPVER } from '@/app-version'
@@ -8,7 +8,6 @@ import { mountHomeKey } from '@/ui/cosmos-entry'
 import { openFeedback } from '@/ui/feedback'
 import { openMyApis } from '@/ui/my-apis'
 import { openProjects } from '@/ui/projects'
-import { initShellUpdate } from '@/ui/shell-update'
 import { mayFail } from '@/util/attempt'
 import { hasShellPlugin, shellPlugin } from '@/util/native-shell'
 import { applySwPolicy } from '@/util/sw-policy'
@@ -16,12 +15,10 @@ import { FRAME } from '@/wire/frames'
 import { root } from '../state'
 
 export { refreshMyApis } from '@/ui/my-apis'
-export { shellVerSuffix } from '@/ui/shell-update'
 export { openProjects }
 
 export function wire(): void {
   mountHomeKey('cosmos-projects', 'folder', 'proj.entry', openProjects)
-  void initShellUpdate()
   // Not earlier: on a first visit the worker fetches the whole app. Under `npm run dev` it would hide every change.
   if (import.meta.env.PROD) applySwPolicy(navigator, window)
 }

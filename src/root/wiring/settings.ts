@@ -19,7 +19,7 @@ import { pullDashOnShow } from '@/ui/dash-pull'
 import { byId } from '@/ui/dom'
 import { initMeTab, syncMeTab } from '@/ui/metab'
 import { openMyComputers } from '@/ui/my-computers'
-import { me, ownKey, work } from '../blocks'
+import { me, nativeUpdate, ownKey, work } from '../blocks'
 import { showConsent } from '../consent'
 import { getComputers } from '../roster'
 import { root } from '../state'
@@ -44,7 +44,7 @@ export function wireSettings(): void {
     openUsageSource: () => ownKey.use((block) => block.openUsageSource()),
     onApis: () => me.use((block) => block.onApis()),
     onFeedback: () => me.use((block) => block.onFeedback()),
-    shellVerSuffix: () => me.now?.shellVerSuffix() ?? '',
+    shellVerSuffix: () => nativeUpdate.now?.shellVerSuffix() ?? '',
     onSettings: () => pullDashOnShow(wsSend),
   })
   onAccountChange(syncMeTab)
