@@ -131,7 +131,9 @@ function findCallRunning(): void {
   beginCall('ann')
 }
 
-const adopt = () => NVC.bootstrap().then((hasLine) => hasLine || connect())
+async function adopt(): Promise<void> {
+  if (!(await NVC.bootstrap())) await connect()
+}
 
 const OPERATIONS: [name: string, prepare: () => unknown, run: () => Promise<unknown>, runs: boolean][] = [
   ['start', nothing, startVoice, true],
