@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import type { Locator } from 'playwright-core'
 import { beforeAll, inject } from 'vitest'
 import catalogue from '@/i18n/src'
+import { SHELLS_ONLY } from '../tools/release'
 import { signIn, signOut } from './support/account'
 import { buildInto } from './support/build-app'
 import { chip, file } from './support/files'
@@ -116,7 +117,9 @@ test('after one visit the app starts without a line, in Russian, and every room 
   await page.locator('#authgate .authview.on', { hasText: /[а-я]/ }).waitFor()
 
   // Some rooms only the service can lead to. Every script of the build runs, and is there for a second try too.
-  const scripts = (await readdir(join(inject('buildDir'), 'dist/assets'))).filter((name) => name.endsWith('.js'))
+  const scripts = (await readdir(join(inject('buildDir'), 'dist/assets'))).filter(
+    (name) => name.endsWith('.js') && !SHELLS_ONLY.test(`/assets/${name}`),
+  )
   const answers = await page.evaluate(
     (names) =>
       Promise.all(names.map(async (name) => (await fetch(`/assets/${name}?try=1`)).headers.get('content-type'))),

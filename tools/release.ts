@@ -15,7 +15,7 @@ const NEVER_STORED = /^\/(oss-notices\.json|assets\/.*\.webp)$/
 /** Most people never need these: what draws documents and stars, an installed app's icons. */
 const AT_FIRST_USE = /^\/(vendor\/(pdf\/|three)|icon-(?!180))/
 /** What only the phone shells run. They have no worker. */
-const SHELLS_ONLY =
+export const SHELLS_ONLY =
   /^\/(vendor\/capacitor|mobile-ota|staged-rollout|assets\/(native-(call|chat|push|update|media)|cosmos-save|viewer-save|media-menu)-)/
 /** No installation waits for a vendor file of more than this. */
 const HEAVY_BYTES = 500_000
