@@ -266,7 +266,8 @@ function confirmWithoutAck(cmid: string | undefined, via: Confirmation): void {
   const entry = outboxEntry(cmid ?? '')
   if (!entry) return
   // A cloud that acknowledges by id would have done so first. Where it has before, this one merely got lost.
-  if (isOnThisLine(entry) && entry.sentConn !== ackConn) setDedupe(false)
+  // It owes no acknowledgement for files.
+  if (entry.kind !== 'file' && isOnThisLine(entry) && entry.sentConn !== ackConn) setDedupe(false)
   box.confirm(entry, via)
 }
 

@@ -1,5 +1,6 @@
 /** What bad days have brought to light, each boiled down to the few steps that cause it. */
 
+import { file, pick } from '../support/files'
 import { type Cloud, type Device, expect, test } from '../support/journey'
 
 const TURN_MS = 60_000
@@ -73,4 +74,29 @@ test("the other device's thinking ends with its answer, also behind another thre
   await phone.open('agent:nova')
   await cloud.skip(NEXT_TURN_MS)
   await expect.poll(() => busyMarks(phone)).toBe(0)
+})
+
+test('files that a dead line took go out again, after a reload too, and keep their place', async ({ cloud, phone }) => {
+  cloud.script(() => {})
+  async function attach(caption: string): Promise<void> {
+    await phone.open('assistant')
+    await pick(phone, file(`${caption}.txt`, 'text/plain'))
+    await phone.say(caption)
+    await expect.poll(() => phone.stored('ew_outbox_v1')).toContain(`${caption}.txt`)
+  }
+  await phone.open('assistant')
+  await phone.say('first')
+  await cloud.until('reply_end')
+  cloud.faults.halfOpen()
+  await attach('second')
+  await phone.say('third')
+
+  const letGo = cloud.faults.hold('history')
+  await phone.reload()
+  await phone.connected()
+  await attach('fourth')
+  letGo()
+  await expect.poll(() => cloud.texts('assistant')).toEqual(['first', 'second', 'third', 'fourth'])
+  await expect.poll(() => phone.page.locator('#log .bubble.me[data-hid^="s"]').count()).toBe(4)
+  expect(await phone.bubbles()).toHaveLength(4)
 })

@@ -1,11 +1,12 @@
 /** What the outbox needs to know about typed lines: how one is resent, rebuilt, found landed or given up on. */
 
 import { t } from '@/i18n'
-import { outboxRegister } from '@/net/outbox'
+import { type OutboxEntry, outboxRegister } from '@/net/outbox'
 import { getTransportOwner, wsSend } from '@/net/ws'
 import { announce } from '@/ui/bubble'
 import type { MsgFate } from '@/ui/msg-fate'
 import type { HistEntry } from '@/util/hist-entry'
+import { urlTail } from '@/util/hist-entry'
 import { histSeqOf } from '@/util/hist-merge'
 import { activeBrain, addLive, hist, renderThread, saveHist } from '../thread'
 import { textFrame } from './line'
@@ -13,9 +14,14 @@ import { textFrame } from './line'
 let redrawQueued = false
 
 export function registerTextOutbox(MF: MsgFate): void {
+  // Files are resent from here too, so that they keep their place among the lines before their block has come.
+  outboxRegister('file', {
+    send: sendFrame,
+    landed: ({ url }) => hist.some((entry) => isNumbered(entry) && entry.url && urlTail(entry.url) === urlTail(url)),
+  })
   outboxRegister('text', {
     send({ cmid, brain, payload }) {
-      if (!payload || getTransportOwner() !== 'web' || !wsSend(payload)) return false
+      if (!sendFrame({ payload })) return false
       const entry = entryOf(cmid)
       // The ledger was emptied when the line dropped, and this message may yet be queued.
       MF.track(cmid, undefined, brain, entry?.text ?? '')
@@ -32,12 +38,17 @@ export function registerTextOutbox(MF: MsgFate): void {
     },
     inherited({ cmid, brain, payload, quote, ts, state }) {
       const marks = { ...(quote && { quote }), ...(state === 'unsent' && { wait: 1 as const }) }
-      if (payload && !entryOf(cmid)) addLive({ r: 'me', kind: 'text', text: payload.text, cmid, brain, ts, ...marks })
+      if (payload?.type === 'text' && !entryOf(cmid))
+        addLive({ r: 'me', kind: 'text', text: payload.text, cmid, brain, ts, ...marks })
     },
     landed: ({ cmid }) => isNumbered(entryOf(cmid)),
     rebuild: ({ cmid = '', brain = activeBrain, text = '', quote, ts }) =>
       textFrame({ cmid, brain, text, quote }, ts ?? Date.now()),
   })
+}
+
+function sendFrame({ payload }: Pick<OutboxEntry, 'payload'>): boolean {
+  return payload !== null && getTransportOwner() === 'web' && wsSend(payload)
 }
 
 function entryOf(cmid: string): HistEntry | undefined {

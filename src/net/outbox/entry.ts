@@ -2,7 +2,7 @@
 
 import type { QuoteRef, ThreadId, Up } from '@/wire/types'
 
-export type InputKind = 'text' | 'voice'
+export type InputKind = 'text' | 'voice' | 'file'
 
 /** What survives a reload. */
 export interface StoredEntry {
@@ -14,8 +14,8 @@ export interface StoredEntry {
   tok: string
   kind: InputKind
   brain: ThreadId
-  /** A typed line's whole frame. */
-  payload: Up<'text'> | null
+  /** The whole frame of a typed line, or of files that have been uploaded. */
+  payload: Up<'text'> | Up<'user_file'> | null
   quote: QuoteRef | null
   ts: number
   /** "held": it failed on an open line, and only the user's tap sends it again. */
@@ -26,6 +26,8 @@ export interface StoredEntry {
   /** The length of a recording. */
   samples: number
   groupId?: string
+  /** Where the last of its files lies. A history is known to hold them by that, also when it names no id. */
+  url?: string
   /** The tab that sees to it. */
   tab?: string
 }
@@ -44,7 +46,7 @@ export interface OutboxEntry extends StoredEntry {
 }
 
 export type NewInput = Pick<OutboxEntry, 'cmid' | 'kind'> &
-  Partial<Pick<OutboxEntry, 'brain' | 'payload' | 'quote' | 'ts' | 'pcm' | 'h' | 'groupId'>>
+  Partial<Pick<OutboxEntry, 'brain' | 'payload' | 'quote' | 'ts' | 'pcm' | 'h' | 'groupId' | 'url'>>
 
 /** A typed line as the local history remembers it. */
 export interface RememberedLine {

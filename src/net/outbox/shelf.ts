@@ -58,15 +58,15 @@ function read(): { owner: string; entries: StoredEntry[] } {
 }
 
 function readEntry(value: unknown): StoredEntry {
-  const { cmid, uid, tok, kind, brain, payload, quote, ts, state, tries, stuck, samples, groupId, tab } =
+  const { cmid, uid, tok, kind, brain, payload, quote, ts, state, tries, stuck, samples, groupId, url, tab } =
     asRecord(value)
   return {
     cmid: asText(cmid),
     uid: asText(uid),
     tok: asText(tok),
-    kind: kind === 'voice' ? kind : 'text',
+    kind: kind === 'voice' || kind === 'file' ? kind : 'text',
     brain: asText(brain),
-    payload: isTextFrame(payload) ? payload : null,
+    payload: isTextFrame(payload) || isFileFrame(payload) ? payload : null,
     quote: isQuote(quote) ? quote : null,
     ts: asNumber(ts) ?? 0,
     state: state === 'sent' || state === 'held' ? state : 'unsent',
@@ -74,12 +74,17 @@ function readEntry(value: unknown): StoredEntry {
     stuck: Boolean(stuck),
     samples: asNumber(samples) ?? 0,
     groupId: asText(groupId) || undefined,
+    url: asText(url) || undefined,
     tab: asText(tab),
   }
 }
 
 function isTextFrame(value: unknown): value is Up<'text'> {
   return isRecord(value) && value.type === 'text' && typeof value.text === 'string'
+}
+
+function isFileFrame(value: unknown): value is Up<'user_file'> {
+  return isRecord(value) && value.type === 'user_file'
 }
 
 function isQuote(value: unknown): value is QuoteRef {

@@ -3,8 +3,9 @@
 import { t } from '@/i18n'
 import { uplinkBrain } from '@/net/active-brain'
 import { newClientMessageId } from '@/net/message-id'
+import { outboxAdd, outboxHasWaiting, outboxRelease, outboxTrack } from '@/net/outbox'
 import { type UploadedFile, type UploadOptions, uploadStagedItems } from '@/net/upload'
-import { deviceTz, wsSendConfirmed } from '@/net/ws'
+import { deviceTz, getReadyState, wsSendConfirmed } from '@/net/ws'
 import { isAgentThread, sameThread } from '@/util/brain-id'
 import type { HistEntry } from '@/util/hist-entry'
 import { mediaKindOf, tooBigForUpload, UPLOAD_MAX_MB } from '@/util/upload-rules'
@@ -108,20 +109,40 @@ async function uploadAndSend(files: File[], caption: string, thread: ThreadId, v
   if (uploaded.length === 0) return refuse(t(authFailed ? 'attach.upload_auth_fail' : 'attach.upload_fail'))
 
   view.prog.remove()
-  if (!(await wsSendConfirmed(fileFrame(uploaded, caption, thread))) || !live()) return false
+  if (!(await sendAndKeep(uploaded, caption, thread)) || !live()) return false
   commitVoiceFiles(uploaded, thread, caption)
   toast(failed > 0 ? t('attach.some_failed', { n: failed }) : t('attach.uploaded'))
   return true
 }
 
+/** A line that only looks open takes the frame too, so the outbox keeps it until the cloud has answered. */
+async function sendAndKeep(uploaded: UploadedFile[], caption: string, brain: ThreadId): Promise<boolean> {
+  const cmid = newClientMessageId()
+  const payload = fileFrame(uploaded, caption, brain, cmid)
+  const input = { cmid, kind: 'file', brain, payload, url: uploaded.at(-1)?.url } as const
+  if (getReadyState() === WebSocket.OPEN && outboxHasWaiting()) {
+    outboxAdd(input)
+    outboxRelease()
+    return true
+  }
+  const sent = await wsSendConfirmed(payload)
+  if (sent) outboxTrack(input)
+  return sent
+}
+
 /** Older clouds read only the form with one file. */
-function fileFrame(uploaded: UploadedFile[], caption: string, brain: ThreadId): Up<'user_file'> {
+function fileFrame(
+  uploaded: UploadedFile[],
+  caption: string,
+  brain: ThreadId,
+  clientMessageId: string,
+): Up<'user_file'> {
   const files = uploaded.map(({ path, name, mime }) => ({ path, name, mime }))
   return {
     type: FRAME.USER_FILE,
     ...(files.length === 1 ? files[0] : { files }),
     caption,
-    clientMessageId: newClientMessageId(),
+    clientMessageId,
     tz: deviceTz(),
     ...((brain === 'assistant' || isAgentThread(brain)) && { brain }),
   }
