@@ -18,6 +18,7 @@ import { forgetSlot } from './socket/resume'
 import { agentsOf, noWork, threadOfAgent } from './store'
 import { revokeTokens } from './tokens'
 import { abandonTurns } from './turns'
+import { recogniseHeld } from './voice-in'
 
 export type Faults = ReturnType<typeof createFaults>
 
@@ -148,9 +149,9 @@ export function createFaults(service: Service, rules: Set<Rule>, journal: Journa
       return addRule({ refuses: (line) => hitsLine(line, on) && left-- > 0 })
     },
 
-    /** Delays the frames of one name by `ms`, or until the fault ends. Others overtake them. */
-    hold: (type: FrameName, ms?: number, on?: On): End =>
-      holdBack((passing) => passing.frame.type === type && hits(passing, on), ms),
+    /** Delays the frames of one name, or of several, by `ms` or until the fault ends. Others overtake them. */
+    hold: (type: FrameName | (FrameName | 'bytes')[], ms?: number, on?: On): End =>
+      holdBack((passing) => [type].flat().some((name) => passing.frame.type === name) && hits(passing, on), ms),
 
     lose: (type: FrameName, times = 1, on?: On): End => tamperWith(type, times, on, () => {}),
 
@@ -184,6 +185,7 @@ export function createFaults(service: Service, rules: Set<Rule>, journal: Journa
         account.work.ended.abort()
         account.work = noWork()
         abandonTurns(account)
+        recogniseHeld(account)
         account.instances.clear()
         agentsOf(account).forEach(makeIdle)
       }

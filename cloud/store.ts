@@ -96,6 +96,8 @@ interface Running {
   heldGroups: Map<string, HeldGroup>
   /** The words of the next segments of speech; with null the recogniser fails. */
   toHear: (string | null)[]
+  /** A test's own, which goes by the sound and takes no time. */
+  recogniser?(pcm: Buffer): string
   lastTurn: number
   lastTask: number
   work: Work

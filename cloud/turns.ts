@@ -112,7 +112,6 @@ export function abandonTurns(account: Account): void {
     queue.length = 0
   }
   account.desks.clear()
-  account.heldGroups.clear()
   account.lastTurn = 0
 }
 

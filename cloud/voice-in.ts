@@ -4,7 +4,7 @@ import { asText } from '@/util/read'
 import { FRAME } from '@/wire/frames'
 import type { Fields } from './service'
 import { type Line, tell } from './socket/line'
-import { threadNamed } from './store'
+import { type Account, threadNamed } from './store'
 import { acknowledge } from './turns'
 import { isSilent, recognise, type Segment, transcriptOf } from './voice-in/recognise'
 
@@ -69,6 +69,11 @@ export function endCall(line: Line): void {
   }
 }
 
+/** After a restart: what was acknowledged is kept, though nobody waits for the rest of it any more. */
+export function recogniseHeld(account: Account): void {
+  for (const id of account.heldGroups.keys()) recognise(account, release({ account }, id))
+}
+
 function hold(line: Line, id: string, segment: Segment): void {
   const { account } = line
   const group = account.heldGroups.get(id) ?? { segments: [], released: new AbortController() }
@@ -79,7 +84,7 @@ function hold(line: Line, id: string, segment: Segment): void {
   line.send({ type: FRAME.VOICE_HELD, brain: segment.brain, clientMessageId: segment.cmid })
 }
 
-function release({ account: { heldGroups } }: Line, id: string): Segment[] {
+function release({ account: { heldGroups } }: Pick<Line, 'account'>, id: string): Segment[] {
   const group = heldGroups.get(id)
   heldGroups.delete(id)
   group?.released.abort()

@@ -1,18 +1,24 @@
-/** A short bad day: forty lines from two devices while ten things go wrong. `npm run chaos` has the long one. */
+/** A short bad day: lines, voices and files from two devices while ten things go wrong. `npm run chaos` has the long one. */
 
-import { liveThrough } from './bad-day/day'
+import { LOST_ON_THE_LINE, liveThrough } from './bad-day/day'
 import { SHORT_DAY } from './bad-day/plan'
 import { closeDay } from './bad-day/report'
 import { expect, test } from './support/journey'
 
 /**
  * Chosen so that its troubles meet traffic: acknowledgements are lost, lines wait for a refused line, a page reloads in
- * a send, and the lost `reply_end` comes after the last new connection, which would have swept its marks away.
+ * a send, the service restarts, and a voice message and a file meet a line that is down.
  */
-const SEED = 74_365
+const SEED = 2954
 
-test('a bad day loses nothing, doubles nothing and leaves no mark', { timeout: 900_000 }, async ({ cloud, device }) => {
-  closeDay(await liveThrough(SEED, SHORT_DAY, { cloud, device }), 'npx vitest run tests/bad-day.spec.ts')
+test('a bad day loses nothing, doubles nothing and leaves no mark', { timeout: 900_000 }, async ({
+  cloud,
+  device,
+  expectedErrors,
+}) => {
+  expectedErrors.push(LOST_ON_THE_LINE)
+  const outcome = await liveThrough(SEED, SHORT_DAY, { cloud, device })
+  closeDay(outcome, 'npx vitest run tests/bad-day.spec.ts')
 })
 
 // A long day meets this many times, the short one only by luck.

@@ -36,14 +36,13 @@ export function recognise(account: Account, segments: Segment[]): void {
   const [first, ...others] = segments
   if (!first) return
   const { brain, cmid, from, start } = first
+  const recording = Buffer.concat(segments.map(({ pcm }) => pcm))
 
-  account.clock.after(RECOGNISE_MS, () => {
-    const text = wordsIn(account, segments)
+  const conclude = (text: string | null) => {
     if (text === null) {
       for (const { cmid } of segments) fail(account, { ...first, cmid })
       return
     }
-    const recording = Buffer.concat(segments.map(({ pcm }) => pcm))
     const wav = { bytes: wavOf(recording, VOICE_RATE_HZ), name: 'voice.wav', mime: 'audio/wav' }
     const { url } = storeFile(account, 'voice', wav)
     const durSec = voiceSecsLikeServer(recording.length / 2)
@@ -62,7 +61,9 @@ export function recognise(account: Account, segments: Segment[]): void {
     for (const other of others)
       tell(from, { type: FRAME.NOINPUT, brain, clientMessageId: other.cmid, reason: 'merged' })
     takeInput(account, { entry, files, from, recording })
-  })
+  }
+  if (account.recogniser) conclude(account.recogniser(recording))
+  else account.clock.after(RECOGNISE_MS, () => conclude(wordsIn(account, segments)))
 }
 
 export function transcriptOf({ text = '', url = '', brain, cmid, durSec }: Entry): Down<'stt'> {

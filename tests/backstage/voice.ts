@@ -6,7 +6,9 @@ import { getRecording } from '@/net/outbox/recordings'
 import { asList, asRecord, asText, parseJson } from '@/util/read'
 import { createTurnGroup } from '@/util/speech-onset'
 
-const hum = (seconds: number) => new Float32Array(seconds * 16_000).map((_, i) => 0.3 * Math.sin(i / 10))
+let pitchHz = 250
+const hum = (seconds: number) =>
+  new Float32Array(seconds * 16_000).map((_, i) => 0.3 * Math.sin((2 * Math.PI * pitchHz * i) / 16_000))
 
 const group = createTurnGroup(() => `g_${crypto.randomUUID()}`)
 let upload: ContinuousVoice | undefined
@@ -21,7 +23,8 @@ export function recordSilence(): void {
 }
 
 /** As when a call hears a sentence begin; its first second is spoken. */
-export function beginSentence(): void {
+export function beginSentence(hz = pitchHz): void {
+  pitchHz = hz
   upload = beginContinuousVoice(voiceStartGeneration, group.stamp())
   upload.frame(hum(1))
 }

@@ -4,7 +4,6 @@ import { deviceOf } from '../../cloud/faults/tap'
 import { linesOf } from '../../cloud/socket/line'
 import type { Cloud } from '../support/journey'
 import type { Diary } from './diary'
-import { isCopyOf } from './judge'
 import type { Person } from './person'
 
 export const CAUGHT_UP_MS = 2000
@@ -19,9 +18,10 @@ export function watchCatchingUp({ me }: Cloud, { who, device }: Person, diary: D
   function debts(): (() => boolean)[] {
     const untold = [...me.desks.values()].flatMap(({ turn }) => turn?.replies ?? [])
     const replies = me.entries.filter((entry) => entry.r === 'cc' && !untold.includes(entry))
-    const lines = diary.lines.filter(({ page }) => page === who)
+    // A call's sentence waits for its speaker, not for the line.
+    const lines = diary.lines.filter(({ page, spoken }) => page === who && spoken !== 'in a call')
     return [
-      ...lines.map((line) => () => !me.entries.some((entry) => isCopyOf(line, entry))),
+      ...lines.map((line) => () => !diary.hasArrived(line)),
       ...replies.map((reply) => () => !reply.delivered),
     ].filter((isOpen) => isOpen())
   }

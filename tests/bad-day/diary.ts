@@ -8,21 +8,46 @@ import { isCopyOf } from './judge'
 
 export type Diary = ReturnType<typeof createDiary>
 
-/** A line as the keys were pressed. */
+/** A line as the keys were pressed, or as it was spoken. */
 export interface TypedLine {
   text: string
   thread: ThreadId
   /** The page that it was typed in. Two pages cannot know of each other's order. */
   page: string
   atMs: number
+  /** A call's sentence goes out while it is spoken, and so keeps no order with lines that wait. */
+  spoken?: 'held' | 'in a call'
+  /** The name of the file whose caption it is. */
+  file?: string
   /** Its new words, when they were sent as an edit and did not come back to the composer. */
   edit?: string
   /** The page said "not sent" of it, and rightly. Such a line has left the queue, and goes out later than those behind it. */
   marked?: boolean
 }
 
+/** A question's key under a finger, or the answer that reached the service. */
+export interface Decision {
+  device: string
+  question: string
+  allow: boolean
+}
+
+/** The gravest first. */
+export const KINDS = [
+  'answered untapped',
+  'microphone open',
+  'lost',
+  'doubled',
+  'mixed',
+  'played twice',
+  'out of order',
+  'stuck',
+  'unacknowledged',
+  'wrong',
+] as const
+
 export interface Finding {
-  kind: 'lost' | 'doubled' | 'out of order' | 'stuck' | 'unacknowledged' | 'wrong'
+  kind: (typeof KINDS)[number]
   says: string
   /** Where in the day to look for the cause. */
   atMs?: number
@@ -35,33 +60,48 @@ interface Note {
   journalAt: number
 }
 
-const CHATTER = ['dashboard', 'brain_settings', 'slash_commands', 'usage', 'agent_tool_event', 'client_presence']
+const CHATTER = [
+  'voice_pcm',
+  'dashboard',
+  'brain_settings',
+  'slash_commands',
+  'usage',
+  'agent_tool_event',
+  'client_presence',
+]
 const FRAME_MAX_CHARS = 240
 
 export function createDiary({ journal, me }: Cloud) {
   let beganAt = performance.now()
+  let numbered = 0
   const notes: Note[] = []
   const lines: TypedLine[] = []
   const findings: Finding[] = []
   const now = () => performance.now() - beganAt
   const note = (words: string) => void notes.push({ atMs: now(), words, journalAt: journal.entries.length })
+  const hasArrived = (line: TypedLine) => me.entries.some((entry) => isCopyOf(line, entry))
   const written = ({ atMs, words }: Note) => `${(atMs / 1000).toFixed(1).padStart(6)} s  ${words}`
 
   return {
     lines,
     findings,
-    done: { edit: 0, recall: 0, stop: 0 },
+    /** The words of each voice message, by the number of its pitch. */
+    voices: Array.of<string>(),
+    taps: Array.of<Decision>(),
+    done: { edit: 0, recall: 0, stop: 0, refusal: 0, decision: 0, piece: 0 },
     /** The day's clock starts here. */
     begin(): void {
       beganAt = performance.now()
     },
     now,
+    nextNumber: () => ++numbered,
+    hasArrived,
     until: (atMs: number) => sleep(Math.max(0, atMs - now())),
     note,
     noteMarked(text: string): void {
       const line = lines.find((one) => one.text === text)
       // A tab that starts from an old copy of the history doubts lines that have long arrived. That excuses nothing.
-      if (!line || line.marked || me.entries.some((entry) => isCopyOf(line, entry))) return
+      if (!line || line.marked || hasArrived(line)) return
       line.marked = true
       note(`${line.page}: "${text}" has the resend mark`)
     },

@@ -1,10 +1,16 @@
 /** Compares the keys pressed, the service's store and what the pages show. It sees lists, and nothing of the app. */
 
 import type { Entry } from '../../cloud/store'
-import type { Finding, TypedLine } from './diary'
-import type { Reading } from './reading'
+import type { Decision, Finding, TypedLine } from './diary'
+import type { Bubble, Reading } from './reading'
+import { isPieceOverItself, PIECE_MS } from './sounds'
 
-export type Stored = Pick<Entry, 'brain' | 'r' | 'text' | 'edited' | 'recalled' | 'rid' | 'delivered'>
+export type Stored = Pick<Entry, 'brain' | 'r' | 'text' | 'edited' | 'recalled' | 'rid' | 'delivered' | 'name'>
+
+/** Stands between the words of two voices that were heard in one recording. */
+export const MIXED_WITH = ' mixed with '
+/** Lengths are heard in tens of milliseconds, and a piece that was cut is heard as two. */
+const ROUNDING_MS = 20
 
 /** The last word: every line stands in the store once, with its edit, and each page's lines in their order. */
 export function judgeStore(lines: TypedLine[], store: Stored[]): Finding[] {
@@ -13,23 +19,24 @@ export function judgeStore(lines: TypedLine[], store: Stored[]): Finding[] {
   const latest = new Map<string, TypedLine>()
 
   for (const [line, place] of places) {
-    const { text, thread, page, atMs, edit, marked } = line
+    const { text, thread, page, atMs, edit, marked, spoken, file } = line
     const find = (kind: Finding['kind'], what: string) => findings.push({ kind, says: `"${text}" ${what}`, atMs })
     if (place < 0) find('lost', `from ${page} is not in the store's ${thread}`)
     else if (edit && store[place]?.edited?.text !== edit) find('lost', 'lost its edit')
-    if (place < 0 || marked) continue
+    else if (store[place]?.name !== file) find('lost', 'lost its file')
+    if (place < 0 || marked || spoken === 'in a call') continue
     const before = latest.get(`${page} ${thread}`)
     if (before && place < (places.get(before) ?? 0)) find('out of order', `overtook "${before.text}" in the store`)
     latest.set(`${page} ${thread}`, line)
   }
 
-  const spoken = store.filter(({ text }) => text)
-  const strangers = spoken.filter((entry) => entry.r === 'me' && !lines.some((line) => isCopyOf(line, entry)))
+  const worded = store.filter(({ text }) => text)
+  const strangers = worded.filter((entry) => entry.r === 'me' && !lines.some((line) => isCopyOf(line, entry)))
   return [
     ...findings,
-    ...repeatsIn(spoken.map(({ text = '' }) => text)).map((text) => about(lines, text, 'doubled', 'in the store')),
+    ...repeatsIn(worded.map(({ text = '' }) => text)).map((text) => about(lines, text, 'doubled', 'in the store')),
     ...strangers.map(({ text = '', brain }) =>
-      about(lines, text, 'wrong', `in the store's ${brain} was not typed there`),
+      about(lines, text, text.includes(MIXED_WITH) ? 'mixed' : 'wrong', `in the store's ${brain} was not said there`),
     ),
   ]
 }
@@ -40,7 +47,10 @@ export function judgePage({ page, threads, marks }: Reading, lines: TypedLine[],
   const find = (kind: Finding['kind'], text: string, what: string) =>
     findings.push(about(lines, text, kind, `${what} (${page})`))
 
-  for (const [thread, bubbles] of Object.entries(threads)) {
+  for (const [thread, all] of Object.entries(threads)) {
+    const bubbles = all.filter((bubble) => !isRedVoice(bubble))
+    const unsent = notIn(store, lines).filter((line) => line.spoken && line.thread === thread)
+    if (all.length - bubbles.length > unsent.length) find('stuck', 'a voice message', 'is red, and the store has it')
     const entries = store.filter(({ brain, text }) => brain === thread && text)
     const stored = entries.map(({ text = '', edited }) => edited?.text ?? text)
     const shown = bubbles.map(({ text }) => text)
@@ -65,9 +75,14 @@ export function judgePage({ page, threads, marks }: Reading, lines: TypedLine[],
 
 /** Before any cold start helps: what a page was given has arrived, or stands on that page with its resend mark. */
 export function judgeUnsent(who: string, { threads }: Reading, lines: TypedLine[], store: Stored[]): Finding[] {
-  const isRed = ({ thread, text }: TypedLine) => threads[thread]?.some((bubble) => bubble.red && bubble.text === text)
-  return lines
-    .filter((line) => line.page === who && !store.some((entry) => isCopyOf(line, entry)) && !isRed(line))
+  const marks = new Set(Object.values(threads).flat())
+  /** Each mark vouches for one line. */
+  function takeMark({ thread, text, spoken }: TypedLine): boolean {
+    const mark = threads[thread]?.find((one) => marks.has(one) && one.red && one.text === (spoken ? '' : text))
+    return mark !== undefined && marks.delete(mark)
+  }
+  return notIn(store, lines)
+    .filter((line) => line.page === who && !takeMark(line))
     .map(({ text, atMs }) => ({ kind: 'lost', says: `"${text}" is neither in the store nor marked on ${who}`, atMs }))
 }
 
@@ -78,8 +93,41 @@ export function judgeAcknowledgements(page: string, store: Stored[], onTheirWay 
     .map(({ text }) => ({ kind: 'unacknowledged', says: `"${text}" is not acknowledged (${page})` }))
 }
 
+/** Every piece of every reply has a level of its own, so no level sounds for longer than one piece. */
+export function judgeSound(who: string, heard: [level: number, ms: number][]): Finding[] {
+  const totals = new Map<number, number>()
+  for (const [level, ms] of heard) totals.set(level, (totals.get(level) ?? 0) + ms)
+  return [...totals]
+    .filter(([level, ms]) => ms > (isPieceOverItself(level) ? PIECE_MS / 2 : PIECE_MS + ROUNDING_MS))
+    .map(([level, ms]) => ({ kind: 'played twice', says: `${who} played level ${level} for ${ms} ms` }))
+}
+
+/** Each answer takes a tap of its own: on that device, on that question, on that key. */
+export function judgeDecisions(decisions: Decision[], taps: Decision[]): Finding[] {
+  const wordsOf = ({ device, question, allow }: Decision) => `${device} said ${allow ? 'yes' : 'no'} to "${question}"`
+  const unused = taps.map(wordsOf)
+  return decisions
+    .map(wordsOf)
+    .filter((words) => !unused.includes(words) || !unused.splice(unused.indexOf(words), 1))
+    .map((says) => ({ kind: 'answered untapped', says }))
+}
+
+/** While nobody holds the key and no call runs. */
+export function judgeMicrophone(when: string, openStreams: number, atMs?: number): Finding[] {
+  return openStreams > 0 ? [{ kind: 'microphone open', says: `${when}: ${openStreams} open`, atMs }] : []
+}
+
+export function notIn(store: Stored[], lines: TypedLine[]): TypedLine[] {
+  return lines.filter((line) => !store.some((entry) => isCopyOf(line, entry)))
+}
+
 export function isCopyOf(line: TypedLine, { r, brain, text }: Stored): boolean {
   return r === 'me' && brain === line.thread && text === line.text
+}
+
+/** A voice message has no words until it has arrived. */
+export function isRedVoice({ red, text }: Bubble): boolean {
+  return red && text === ''
 }
 
 function repeatsIn(texts: string[]): string[] {

@@ -1,12 +1,15 @@
-/** The person at one device: real keys and real clicks, and a note of each in the diary. */
+/** The person at one device: keys, clicks and voice, and a note of each in the diary. */
 
 import type { Locator } from 'playwright-core'
 import { asList, asRecord, parseJson } from '@/util/read'
 import type { ThreadId } from '@/wire/types'
+import { file, pick, picture } from '../support/files'
 import type { Device } from '../support/journey'
 import type { Diary, TypedLine } from './diary'
 import { patiently } from './patience'
 import type { Act, Who } from './plan'
+import { pitchOf } from './sounds'
+import type { Voice } from './voice'
 
 export type Person = ReturnType<typeof createPerson>
 
@@ -24,10 +27,9 @@ export const SLOWLY = 'slowly'
 
 /** A key that is not there by then is one that the person does without. */
 const KEY_MS = 1500
-const WAY_MS = 4000
-const WAY_MAX_MS = 256_000
+const LOOK_MS = 100
 
-export function createPerson(who: Who, device: Device, diary: Diary, nextNumber: () => number) {
+export function createPerson(who: Who, device: Device, voice: Voice, diary: Diary) {
   const first: Tab = { name: who, device, draft: '' }
   let second: Tab | undefined
   let secondOpened = 0
@@ -35,6 +37,8 @@ export function createPerson(who: Who, device: Device, diary: Diary, nextNumber:
   let thread: ThreadId = 'assistant'
   let acting: Promise<unknown> = Promise.resolve()
   let editAnswers = 0
+  /** Files that were given back. Each goes with a later line. */
+  let filesOwed = 0
   const acknowledged = new Set<unknown>()
   listen(device)
 
@@ -42,11 +46,14 @@ export function createPerson(who: Who, device: Device, diary: Diary, nextNumber:
   async function perform({ atMs, intent, thread: wanted }: Act): Promise<void> {
     thread = wanted
     const tab = second && diary.lines.length % 2 === 0 ? second : first
+    if (intent === 'hold' || intent === 'call') return speak(atMs, intent)
     await goTo(tab, thread)
     await type(tab, 'line')
     await diary.until(atMs)
+    await answerQuestion(tab.device)
+    if (intent === 'attach') return attach(tab)
     await finishLine(tab, intent === 'say' ? '' : ` ${SLOWLY}`)
-    if (intent === 'say') return
+    if (intent === 'say') return filesOwed > 0 ? attachAgain(tab) : undefined
 
     const line = await say(tab)
     const keyOf = (op: string) => bubbleOf(tab.device, line.text).locator(`[data-op=${op}]`)
@@ -67,8 +74,45 @@ export function createPerson(who: Who, device: Device, diary: Diary, nextNumber:
   }
 
   async function finishLine(tab: Tab, ending = ''): Promise<TypedLine> {
-    await type(tab, ` ${nextNumber()}${ending}`)
+    await type(tab, ` ${diary.nextNumber()}${ending}`)
     return record(tab, await pressEnter(tab))
+  }
+
+  async function speak(atMs: number, how: 'hold' | 'call'): Promise<void> {
+    await goTo(first, thread)
+    await diary.until(atMs)
+    const text = `line ${diary.nextNumber()} spoken`
+    const hz = pitchOf(diary.voices.push(text) - 1)
+    const line = record(first, text, { spoken: how === 'hold' ? 'held' : 'in a call' })
+    await (how === 'hold' ? voice.hold(hz) : voice.call(hz, () => diary.hasArrived(line)))
+  }
+
+  /** A send that cannot be made gives both back at once: the file in its tray, and the caption in the composer. */
+  async function attach(tab: Tab): Promise<void> {
+    const { page, composer } = tab.device
+    const number = diary.nextNumber()
+    const draft = number % 2 ? picture(`${number}.png`, 60, 40) : file(`${number}.txt`, 'text/plain')
+    const cell = page.locator('.attachcell')
+    await page.locator('html[data-blocks]').waitFor()
+    await pick(tab.device, draft)
+    await cell.waitFor()
+    await type(tab, ` ${number} attached`)
+    const text = await pressEnter(tab)
+    await page.locator('.attachcell[inert]').waitFor({ state: 'detached' })
+    if ((await cell.count()) === 0) return void record(tab, text, { file: draft.name })
+
+    diary.note(`${tab.name}: "${text}" is given back`)
+    diary.done.refusal++
+    filesOwed++
+    await checkDraft({ ...tab, draft: text })
+    await cell.locator('.rm').press('Enter')
+    await composer.clear()
+  }
+
+  async function attachAgain(tab: Tab): Promise<void> {
+    filesOwed--
+    await type(tab, 'line')
+    await attach(tab)
   }
 
   async function edit(tab: Tab, line: TypedLine): Promise<void> {
@@ -96,8 +140,9 @@ export function createPerson(who: Who, device: Device, diary: Diary, nextNumber:
   }
 
   async function type(tab: Tab, words: string): Promise<void> {
-    await tab.device.composer.focus()
-    await tab.device.page.keyboard.type(words)
+    const { page } = tab.device
+    await page.evaluate(() => document.getElementById('ta')?.focus())
+    await page.keyboard.insertText(words)
     tab.draft += words
   }
 
@@ -110,13 +155,13 @@ export function createPerson(who: Who, device: Device, diary: Diary, nextNumber:
   }
 
   async function checkDraft({ name, device, draft }: Tab): Promise<void> {
-    const found = await device.composer.inputValue()
+    const found = await device.page.evaluate(() => document.querySelector<HTMLTextAreaElement>('#ta')?.value)
     const says = `${name}: the composer holds "${found}" where "${draft}" was typed`
     if (found !== draft) diary.findings.push({ kind: 'lost', says, atMs: diary.now() })
   }
 
-  function record(tab: Tab, text: string): TypedLine {
-    const line = { text, thread, page: tab.name, atMs: diary.now() }
+  function record(tab: Tab, text: string, more: Partial<TypedLine> = {}): TypedLine {
+    const line = { text, thread, page: tab.name, atMs: diary.now(), ...more }
     diary.lines.push(line)
     diary.note(`${tab.name}: "${text}" to ${thread}`)
     return line
@@ -135,9 +180,17 @@ export function createPerson(who: Who, device: Device, diary: Diary, nextNumber:
     }
   }
 
-  async function reload(): Promise<void> {
-    await first.device.reload()
+  async function reload(how = device.reload): Promise<void> {
+    await voice.takeLeave()
+    await how()
     first.thread = undefined
+  }
+
+  /** What the update bar's key does. The bar itself waits for an idle moment, and this day has none. */
+  async function switchRelease(): Promise<void> {
+    const { page } = device
+    await page.waitForFunction(() => window.otaCheck)
+    await Promise.all([page.waitForEvent('load'), page.evaluate(() => void window.otaCheck?.(true))])
   }
 
   async function glanceBack(): Promise<void> {
@@ -168,14 +221,26 @@ export function createPerson(who: Who, device: Device, diary: Diary, nextNumber:
     },
     say: () => say(),
     openTab,
-    reload,
+    voice,
+    reload: () => reload(),
+    update: () => reload(switchRelease),
     glanceBack,
     async leaveDraft(): Promise<void> {
       await goTo(first, thread)
+      const tryAgain = async () => filesOwed > 0 && attachAgain(first)
+      await patiently(tryAgain, () => filesOwed === 0)
+      if (filesOwed > 0) diary.findings.push({ kind: 'stuck', says: `${who} cannot send a file`, atMs: diary.now() })
       await type(first, 'a thought not yet sent')
     },
     checkDraft: () => checkDraft(first),
   }
+}
+
+/** Yes, no, or not at all, by its number. Those left standing see many a space and Enter go by. */
+async function answerQuestion({ page }: Device): Promise<void> {
+  const question = await page.evaluate(() => document.getElementById('ah-body')?.textContent ?? '')
+  const choice = Number(/\d+/.exec(question) ?? 2) % 3
+  if (choice < 2) await tryPress(page.locator('#askhuman', { hasText: question }).locator(`[data-allow="${choice}"]`))
 }
 
 async function goTo(tab: Tab, thread: ThreadId): Promise<void> {
@@ -184,15 +249,22 @@ async function goTo(tab: Tab, thread: ThreadId): Promise<void> {
   tab.thread = thread
 }
 
-/** With its first roster a page reopens the last thread by itself, which may take the list from under the finger. */
-export async function openThread({ page, row }: Device, thread: ThreadId): Promise<void> {
-  const back = page.locator('#backtolist')
-  await row(thread).waitFor({ state: 'attached' })
-  for (let ms = WAY_MS; ms <= WAY_MAX_MS; ms *= 2) {
-    if (await back.isVisible()) await tryPress(back, ms)
-    if (await tryPress(row(thread), ms)) return
-  }
-  throw new Error(`The list does not lead to ${thread}.`)
+/**
+ * In one step: with its first roster a page reopens the last thread by itself, and a question's bar lies over the way
+ * back. A true pointer would also cost more than all the lines of the day.
+ */
+export async function openThread({ page }: Device, thread: ThreadId): Promise<void> {
+  await page.waitForFunction(
+    (thread) => {
+      const row = () => document.querySelector<HTMLElement>(`.chatrow[data-k="${thread}"]`)
+      const back = document.getElementById('backtolist')
+      if (row() && back?.checkVisibility()) back.click()
+      row()?.click()
+      return row()
+    },
+    thread,
+    { polling: LOOK_MS },
+  )
 }
 
 export function bubbleOf({ page }: Device, text: string): Locator {

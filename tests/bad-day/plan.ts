@@ -5,22 +5,27 @@ import { PATIENCE_MS } from './patience'
 import { TROUBLES, type TroubleName } from './troubles'
 
 export interface DaySize {
+  /** Typed ones. */
   lines: number
+  /** Voice messages by the hold key, and as the sentence of a call. */
+  held: number
+  calls: number
+  attachments: number
+  questions: number
   /** Replies that nobody asked for. */
   news: number
   troubles: number
   lengthMs: number
   longestTroubleMs: number
+  /** How long after the last trouble every line must have arrived, and the open thread come to rest. */
   settleMs: number
-  /** How much longer a page that has not come to rest by then is waited for. */
-  overtimeMs: number
   leftOut: TroubleName[]
 }
 
 export type Who = (typeof PEOPLE)[number]
-export type Intent = 'say' | 'edit' | 'recall' | 'stop'
+export type Intent = 'say' | 'edit' | 'recall' | 'stop' | 'hold' | 'call' | 'attach'
 
-/** Anything but "say" takes two lines: a slow one that keeps the thread busy, and one that queues behind it. */
+/** An edit, a recall or a stop takes two lines: a slow one that keeps the thread busy, and one that queues behind it. */
 export interface Act {
   atMs: number
   who: Who
@@ -40,6 +45,7 @@ export interface Trouble {
 export interface Plan {
   acts: Act[]
   news: { atMs: number; thread: ThreadId }[]
+  questionsAtMs: number[]
   troubles: Trouble[]
 }
 
@@ -52,26 +58,32 @@ export const THREADS = [...QUEUEING_THREADS, 'agent:atlas', 'agent:iris']
 
 export const FULL_DAY: DaySize = {
   lines: 250,
+  held: 24,
+  calls: 6,
+  attachments: 20,
+  questions: 15,
   news: 60,
   troubles: 75,
-  lengthMs: 290_000,
+  lengthMs: 160_000,
   longestTroubleMs: 30_000,
   settleMs: 60_000,
-  overtimeMs: 0,
   leftOut: [],
 }
 
 export const SHORT_DAY: DaySize = {
   lines: 40,
+  held: 4,
+  calls: 0,
+  attachments: 3,
+  questions: 2,
   news: 10,
   troubles: 10,
   lengthMs: 30_000,
   longestTroubleMs: 4000,
-  settleMs: 15_000,
   // It runs on busy machines, and must not fail for their slowness.
-  overtimeMs: PATIENCE_MS,
-  // The app notices these only after 13 to 60 s.
-  leftOut: ['half-open', 'silent'],
+  settleMs: 2 * PATIENCE_MS,
+  // The app notices the first three only after 13 to 60 s, and a release takes a build.
+  leftOut: ['half-open', 'silent', 'reply_end lost', 'release'],
 }
 
 /** After storage was full, or shared with another tab, a page may take this long to have all of it written again. */
@@ -88,15 +100,19 @@ export function planDay(seed: number, size: DaySize): Plan {
   }))
   const troubles = planTroubles(dice, size)
   const withOwnLine = troubles.filter(({ name }) => name === 'reload in a send')
-  return { acts: planActs(dice, size.lines - withOwnLine.length, size.lengthMs), news: inTime(news), troubles }
+  const acts = planActs(dice, size.lines - withOwnLine.length, size)
+  const questionsAtMs = Array.from({ length: size.questions }, () => dice.below(size.lengthMs))
+  return { acts, news: inTime(news), questionsAtMs, troubles }
 }
 
-function planActs(dice: Dice, lines: number, lengthMs: number): Act[] {
-  const acts: Act[] = []
+function planActs(dice: Dice, lines: number, { held, calls, attachments, lengthMs }: DaySize): Act[] {
+  const place = (intent: Intent): Act => ({ atMs: dice.below(lengthMs), who: dice.pick(PEOPLE), thread: '', intent })
+  const times = (count: number, intent: Intent) => Array.from({ length: count }, () => place(intent))
+  const acts = [...times(held, 'hold'), ...times(calls, 'call'), ...times(attachments, 'attach')]
   const nextIntent = dice.deck(INTENTS)
   for (let left = lines; left > 0; ) {
     const intent = left > 1 ? nextIntent() : 'say'
-    acts.push({ atMs: dice.below(lengthMs), who: dice.pick(PEOPLE), thread: '', intent })
+    acts.push(place(intent))
     left -= intent === 'say' ? 1 : 2
   }
 
@@ -112,7 +128,11 @@ function planActs(dice: Dice, lines: number, lengthMs: number): Act[] {
 function planTroubles(dice: Dice, { troubles: count, lengthMs, longestTroubleMs, leftOut }: DaySize): Trouble[] {
   const troubles: Trouble[] = []
   const isWanted = (name: string): name is TroubleName => !leftOut.some((unwanted) => unwanted === name)
-  const nextName = dice.deck(Object.keys(TROUBLES).filter(isWanted))
+  const nextName = dice.deck(
+    Object.keys(TROUBLES)
+      .filter((name) => name !== 'release')
+      .filter(isWanted),
+  )
 
   function draw(name: TroubleName): Trouble {
     const longestMs = Math.min(TROUBLES[name].longestMs, longestTroubleMs)
@@ -120,6 +140,7 @@ function planTroubles(dice: Dice, { troubles: count, lengthMs, longestTroubleMs,
     return { atMs: dice.below(lengthMs - forMs), who: dice.pick(PEOPLE), name, forMs, roll: dice.below(1000) }
   }
 
+  if (isWanted('release')) troubles.push(draw('release'))
   while (troubles.length < count) {
     const name = nextName()
     const places = Array.from({ length: TRIES_FOR_A_PLACE }, () => draw(name))

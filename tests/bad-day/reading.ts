@@ -2,6 +2,7 @@
 
 import type { ThreadId } from '@/wire/types'
 import type { Device } from '../support/journey'
+import type { Decision } from './diary'
 import { isEmpty, PATIENCE_MS, patiently } from './patience'
 import { bubbleOf, openThread, tryPress } from './person'
 import { THREADS } from './plan'
@@ -28,6 +29,9 @@ const BUSY_MARKS = [
   '#log .msgfate:not(.merged)',
   '#send[data-mode=stop]',
   '.chatrow-st.st-run',
+  '#log .upbar',
+  '.attachcell',
+  '#askhuman',
 ].join()
 
 /** Once a page has been found wrong, the rest of it is read only for the report. */
@@ -88,13 +92,29 @@ export async function watchRedMarks({ context }: Device, onMarked: (text: string
   }, MARK_LOOK_MS)
 }
 
+/** Tells of each press of the pointer on a question's key. A key of the keyboard that lands there is no tap. */
+export async function watchTaps({ context, name }: Device, taps: Decision[]): Promise<void> {
+  await context.exposeFunction('onTap', (question: string, allow: boolean) =>
+    taps.push({ device: name, question, allow }),
+  )
+  await context.addInitScript(() => {
+    function note({ isTrusted, detail: byPointer, target }: MouseEvent): void {
+      const key = target instanceof Element && target.closest<HTMLElement>('#askhuman [data-allow]')
+      const question = document.getElementById('ah-body')?.textContent
+      if (key && isTrusted && byPointer) Reflect.get(window, 'onTap')(question, key.dataset.allow === '1')
+    }
+    addEventListener('click', note, true)
+  })
+}
+
 /** One tap on each. A mark can go by itself before the finger comes, when a new connection takes its line along. */
 export async function tapRedMarks(device: Device, { threads }: Reading, onTap: (text: string) => void): Promise<void> {
   for (const [thread, bubbles] of Object.entries(threads)) {
     for (const { text } of bubbles.filter(({ red }) => red)) {
       await openThread(device, thread)
       onTap(text)
-      await tryPress(bubbleOf(device, text).locator('.vsendfail-btn').first(), PATIENCE_MS)
+      const bubble = text ? bubbleOf(device, text) : device.page.locator('#log .vbubble')
+      await tryPress(bubble.locator('.vsendfail-btn').first(), PATIENCE_MS)
     }
   }
 }
@@ -110,7 +130,7 @@ function bubblesOn({ page }: Device): Promise<Bubble[]> {
   return page.locator('#log .bubble').evaluateAll((bubbles) =>
     bubbles.map((bubble) => {
       const words = document.importNode(bubble, true)
-      for (const mark of words.querySelectorAll('.msgfate, .qmark, .sendwait, button')) mark.remove()
+      for (const mark of words.querySelectorAll('.msgfate, .qmark, .sendwait, .voice, .filechip, button')) mark.remove()
       const has = (mark: string) => bubble.querySelector(mark) !== null
       return { text: words.textContent.trim(), recalled: has('.qmark.recalled'), red: has('.vsendfail-btn') }
     }),

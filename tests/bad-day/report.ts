@@ -3,10 +3,9 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { CAUGHT_UP_MS } from './catch-up'
 import type { Outcome } from './day'
-import type { Finding } from './diary'
+import { type Finding, KINDS } from './diary'
 
 const DIARIES = 'test-results/bad-day'
-const KINDS: Finding['kind'][] = ['lost', 'doubled', 'out of order', 'stuck', 'unacknowledged', 'wrong']
 const FINDINGS_MAX = 20
 const BEFORE_MS = 10_000
 const AFTER_MS = 5000
@@ -43,10 +42,14 @@ export function figuresOf(outcomes: Outcome[]): string {
   const lines = outcomes.flatMap(({ diary }) => diary.lines)
   const times = outcomes.flatMap(({ catchUpMs }) => catchUpMs).sort((a, b) => a - b)
   const at = (share: number) => `${Math.round(times[Math.ceil(share * times.length) - 1] ?? 0)} ms`
+  const those = (test: (line: (typeof lines)[number]) => unknown) => lines.filter(test).length
   return [
     `${outcomes.length} seeds, ${lines.length} lines, ${done('edit')}, ${done('recall')}, ${done('stop')}`,
+    `of the lines, ${those(({ spoken }) => spoken)} were spoken (${those(({ spoken }) => spoken === 'in a call')} in calls)` +
+      ` and ${those(({ file }) => file)} had a file (after ${done('refusal')} that gave it back)`,
+    `${done('piece')} of spoken replies were heard, and ${done('decision')} answered questions`,
     tally(outcomes.flatMap(({ findings }) => findings)),
-    `${lines.filter(({ marked }) => marked).length} lines were given the resend mark`,
+    `${those(({ marked }) => marked)} lines were given the resend mark`,
     `${times.length} returns of the line with something owed: ${(100 * shareInTime(outcomes)).toFixed(1)} % caught up` +
       ` within ${CAUGHT_UP_MS} ms (median ${at(0.5)}, 95th percentile ${at(0.95)}, longest ${at(1)})`,
   ].join('\n')

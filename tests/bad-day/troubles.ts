@@ -11,11 +11,14 @@ export interface Scene {
   person: Person
   device: Device
   forMs: number
+  /** Where the next release lies built. */
+  nextBuild: string
   /** One of its forms, by the seed. */
   oneOf<Form>(first: Form, ...others: Form[]): Form
 }
 
 type End = () => unknown
+type Held = Parameters<Cloud['faults']['hold']>[0]
 
 interface TroubleKind {
   /** 0 for what is over at once. */
@@ -31,6 +34,8 @@ interface TroubleKind {
 
 const HOUR_MS = 3_600_000
 const OVER: End = () => {}
+/** Held together: on one line no input overtakes another. */
+const INPUTS: Held = ['text', 'user_file', 'audio_start', 'bytes', 'audio_end', 'utterance_group_end', 'call_end']
 
 const KINDS = {
   cut: {
@@ -74,10 +79,20 @@ const KINDS = {
     longestMs: 8000,
     cutsOff: 'one',
     begin({ faults, device, oneOf }) {
-      const type = oneOf('input_ack', 'reply_end', 'history', 'text', 'turn_queued', 'queue_op_result', 'dashboard')
+      const type = oneOf<Held>(
+        INPUTS,
+        'input_ack',
+        'reply_end',
+        'history',
+        'turn_queued',
+        'queue_op_result',
+        'dashboard',
+        'stt',
+      )
       return faults.hold(type, undefined, device)
     },
   },
+  'uploads cut': { longestMs: 12_000, begin: ({ faults }) => faults.media({ cut: true }) },
 
   restart: {
     longestMs: 0,
@@ -98,6 +113,18 @@ const KINDS = {
   },
   'clock off': { longestMs: 30_000, begin: ({ faults, oneOf }) => faults.clock(oneOf(HOUR_MS, -HOUR_MS)) },
 
+  // This person switches to it at once. The other's worker finds it by itself.
+  release: {
+    longestMs: 0,
+    cutsOff: 'one',
+    inBrowser: true,
+    reloads: true,
+    async begin({ faults, person, nextBuild }) {
+      faults.release(nextBuild)
+      await person.update()
+      return OVER
+    },
+  },
   'reload in a send': {
     longestMs: 0,
     cutsOff: 'one',
@@ -105,7 +132,7 @@ const KINDS = {
     reloads: true,
     async begin({ faults, person, device, oneOf }) {
       // Either the line has not arrived yet, or the page has not heard that it has.
-      const letGo = faults.hold(oneOf('text', 'input_ack'), undefined, device)
+      const letGo = faults.hold(oneOf<Held>(INPUTS, 'input_ack'), undefined, device)
       await person.say()
       await person.reload()
       return letGo

@@ -66,3 +66,28 @@ export function tracesOf({ page }: Device, secrets: string[], exceptKeys: string
     { secrets, exceptKeys },
   )
 }
+
+/** Every record of every database, as its key and its value. Opens none that is not there. */
+export function databasesOf({ page }: Device): Promise<string[]> {
+  return page.evaluate(async () => {
+    const resultOf = <Result>(request: IDBRequest<Result>) =>
+      new Promise<Result>((resolve, reject) => {
+        request.onsuccess = () => resolve(request.result)
+        request.onerror = () => reject(request.error)
+      })
+    const records: string[] = []
+    for (const { name = '' } of await indexedDB.databases()) {
+      const opening = indexedDB.open(name)
+      opening.onupgradeneeded = () => opening.transaction?.abort()
+      const db = await resultOf(opening).catch(() => undefined)
+      if (!db) continue
+      for (const shelf of db.objectStoreNames) {
+        const store = db.transaction(shelf).objectStore(shelf)
+        const [keys, values] = await Promise.all([resultOf(store.getAllKeys()), resultOf(store.getAll())])
+        records.push(...keys.map((key, at) => `${name}/${shelf}/${key} ${JSON.stringify(values[at])}`))
+      }
+      db.close()
+    }
+    return records
+  })
+}

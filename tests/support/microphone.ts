@@ -8,6 +8,7 @@ import type { Page } from 'playwright-core'
 
 interface PageMicrophone {
   speak(times: number): Promise<void>
+  hum(hz: number, seconds: number): Promise<void>
   live(): MediaStreamTrack[]
   unplug(): void
   /** The name of the error that every request fails with, or the empty text. */
@@ -40,6 +41,8 @@ export async function plugMicrophone({ page }: { page: Page }) {
   return {
     /** Says the sentence, `times` in a row, and resolves when it is over. */
     speak: (times = 1) => page.evaluate((times) => microphone.speak(times), times),
+    /** Holds one tone until a recording by the hold key has taken in that much of it, however slow the machine. */
+    hum: (hz: number, seconds: number) => page.evaluate((tone) => microphone.hum(...tone), [hz, seconds] as const),
     /** How many streams the page holds open. */
     open: () => page.evaluate(() => microphone.live().length),
     /** The device goes away under the streams that are open. */
@@ -59,6 +62,16 @@ function installMicrophone(wavInBase64: string): void {
   if (!navigator.mediaDevices) return
   const tracks: MediaStreamTrack[] = []
   let room: { ctx: AudioContext; air: GainNode; speech: Promise<AudioBuffer> } | undefined
+  let recordedSec = 0
+
+  const { createScriptProcessor } = BaseAudioContext.prototype
+  BaseAudioContext.prototype.createScriptProcessor = function (...sizes) {
+    const tap = createScriptProcessor.apply(this, sizes)
+    tap.addEventListener('audioprocess', ({ inputBuffer }) => {
+      recordedSec += inputBuffer.getChannelData(0).filter(Boolean).length / inputBuffer.sampleRate
+    })
+    return tap
+  }
 
   function enterRoom() {
     const ctx = room?.ctx ?? new AudioContext()
@@ -82,6 +95,21 @@ function installMicrophone(wavInBase64: string): void {
       voice.start(0, 0, times * buffer.duration)
       microphone.spokeAt = Date.now()
       await new Promise((over) => voice.addEventListener('ended', over))
+    },
+    async hum(hz, seconds) {
+      const { ctx, air } = enterRoom()
+      const buffer = ctx.createBuffer(1, ctx.sampleRate, ctx.sampleRate)
+      buffer.copyToChannel(
+        new Float32Array(buffer.length).map((_, at) => 0.3 * Math.sin((2 * Math.PI * hz * at) / ctx.sampleRate)),
+        0,
+      )
+      const voice = new AudioBufferSourceNode(ctx, { buffer, loop: true })
+      voice.connect(air)
+      voice.start()
+      for (recordedSec = 0; recordedSec < seconds; ) await new Promise((later) => setTimeout(later, 50))
+      voice.stop()
+      // A graph that runs costs a thread of its own.
+      await ctx.suspend()
     },
     unplug() {
       for (const track of microphone.live()) {
