@@ -1,7 +1,7 @@
 /** What bad days have brought to light, each boiled down to the few steps that cause it. */
 
 import { file, pick } from '../support/files'
-import { type Cloud, type Device, expect, test } from '../support/journey'
+import { type Cloud, type Device, expect, stopClock, test } from '../support/journey'
 
 const TURN_MS = 60_000
 /** A turn, and the breath that the service takes before the next. */
@@ -99,4 +99,25 @@ test('files that a dead line took go out again, after a reload too, and keep the
   await expect.poll(() => cloud.texts('assistant')).toEqual(['first', 'second', 'third', 'fourth'])
   await expect.poll(() => phone.page.locator('#log .bubble.me[data-hid^="s"]').count()).toBe(4)
   expect(await phone.bubbles()).toHaveLength(4)
+})
+
+test('a line typed while a voice message waits for the socket stays behind it', async ({ cloud, device }) => {
+  const phone = await device({ fakeClock: true })
+  cloud.script(() => {})
+  await phone.open('assistant')
+  // The room must be here before the network goes.
+  await phone.call('voice', 'endSentence')
+  await stopClock(phone)
+  await phone.setOffline(true)
+  await phone.page.locator('#condot:not(.connected)').waitFor({ state: 'attached' })
+  await phone.call('voice', 'record', 1)
+  await phone.say('typed later')
+
+  // The line is back before the message has looked again.
+  await phone.setOffline(false)
+  await phone.connected()
+  await phone.page.clock.resume()
+  const sent = () =>
+    cloud.journal.of('up').flatMap(({ frame }) => /^(text|audio_end)$/.exec(`${frame.type}`)?.[0] ?? [])
+  await expect.poll(sent).toEqual(['audio_end', 'text'])
 })

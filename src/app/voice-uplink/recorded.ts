@@ -49,6 +49,8 @@ export async function pushVoiceInput(audio: Float32Array, callGeneration?: numbe
   const message = drawVoice(factsOfNow(), retryVoiceSend)
   keepSound(message, audio)
   holdInOutbox(message)
+  // While it waits for the socket, lines that are typed must queue behind it.
+  if (getTransportOwner() === 'web' && getReadyState() !== WebSocket.OPEN) outboxUnsent(message.cmid)
   return (await voiceChain(() => sendFirstTime(message, callGeneration))) ? message.cmid : ''
 }
 
