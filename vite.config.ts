@@ -66,9 +66,16 @@ export default defineConfig({
         rolldownOptions: {
           input: pages.map((page) => join(src, page)),
           checks: { bundlerTimings: false },
-          // What the first screen needs comes as one file, also what it shares with the rooms that are fetched later.
+          // What the first screen needs comes as one file, and so does all that the later blocks and rooms share.
           output: {
-            codeSplitting: { groups: [{ name: 'app', tags: ['$initial'], test: /\/src\/.*\.ts$|i18n\/lang\/langs/ }] },
+            codeSplitting: {
+              groups: [
+                { name: 'app', tags: ['$initial'], test: /\/src\/.*\.ts$|i18n\/lang\/langs/ },
+                // For somebody who is signed out the form is the first screen: it does not wait for the blocks.
+                { name: 'sign-in', test: /\/account\/gate-room\.ts$/ },
+                { name: 'shared', minShareCount: 2, test: /\/src\/.*\.(ts|css\?inline)$/ },
+              ],
+            },
           },
         },
       },

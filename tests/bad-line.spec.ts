@@ -102,6 +102,8 @@ test("a late block's frames outlast a load that fails, and keep their place amon
 }) => {
   cloud.freeze()
   const failTheLoad = cloud.faults.http(/\/assets\/playback-/, { hang: true, status: 503 })
+  // A reply whose sound is missing would add its words once more.
+  cloud.faults.http('/voice/2.wav', { hang: true })
   const phone = await device({ path: null, fakeClock: true })
   const { page } = phone
   const opening = page.waitForEvent('websocket')

@@ -4,7 +4,7 @@
  *
  * Many browsers remember a failed `import()` for the life of the page, so that asking again fails without a request.
  * Every new try therefore asks under an address of its own. That cannot reach the files which rooms share, so those
- * are fetched first, and imported only when the cache has them all.
+ * are fetched first, once for all rooms, and imported only when the cache has them.
  */
 
 import type { Plugin, Rolldown } from 'vite'
@@ -15,14 +15,19 @@ const STYLE_IMPORT = /^import '([^']+\.css)'$/gm
 /** All chunks share the one record, and the address changes only after a failure: no module is ever loaded twice. */
 const HELPER =
   `const __fetch = (file) => fetch(new URL(file, import.meta.url)).then((answer) => answer.ok ? answer.arrayBuffer() : Promise.reject(new Error(file + ' did not come')));
+const __share = (file) => (globalThis.__shared ??= {})[file] ??= __fetch(file).then(() => void (__shared[file].here = true), (error) => {
+  __shared[file] = undefined;
+  throw error;
+});
 const __import = (file, shared = []) => {
+  const missing = shared.filter((name) => !globalThis.__shared?.[name]?.here);
   const room = (globalThis.__rooms ??= {})[file] ??= { fails: 0 };
   const address = room.fails ? file + '?try=' + room.fails : file;
   const load = () => import(address).catch((error) => {
     room.fails++;
     throw error;
   });
-  return room.loading ??= (shared.length ? Promise.all([address, ...shared].map(__fetch)).then(load) : load()).catch((error) => {
+  return room.loading ??= (missing.length ? Promise.all([__fetch(address), ...missing.map(__share)]).then(load) : load()).catch((error) => {
     room.loading = undefined;
     throw error;
   });
