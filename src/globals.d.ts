@@ -23,6 +23,8 @@ interface Window {
   StagedRollout?: typeof import('./ota/rollout')
   createMobileOta?: typeof import('./ota/bundles').createMobileOta
   __uvraNativeSurfaceLive?: boolean
+  /** Only in newer engines. */
+  Temporal?: { Now: { timeZoneId(): string } }
 }
 
 interface DocumentEventMap {

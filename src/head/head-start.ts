@@ -12,5 +12,5 @@ const packs = document.querySelector<HTMLMetaElement>('meta[name="language-packs
 const href = packs?.find((address) => address.includes(`/${lang}-`))
 if (href) document.head.append(Object.assign(document.createElement('link'), { rel: 'modulepreload', href }))
 
-// The first date format of a page loads the time zone tables, and the first line sent names the zone.
-window.requestIdleCallback?.(() => Intl.DateTimeFormat())
+// The first line sent names the time zone. An older engine tells it only through a date format, and the first is slow.
+if (!window.Temporal) window.requestIdleCallback?.(() => Intl.DateTimeFormat())

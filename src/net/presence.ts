@@ -27,8 +27,11 @@ export function isForeground(): boolean {
 /** Asking is slow, and every line sent needs it. But people travel: once the clock has moved, we ask anew. */
 export function deviceTz(): string {
   const offset = new Date().getTimezoneOffset()
-  if (zone?.offset !== offset) {
-    zone = { name: (Intl.DateTimeFormat().resolvedOptions().timeZone ?? '').slice(0, ZONE_MAX), offset }
-  }
+  if (zone?.offset !== offset) zone = { name: zoneName().slice(0, ZONE_MAX), offset }
   return zone.name
+}
+
+/** A page's first date format loads the tables of every language, which takes as long as the rest of the start. */
+function zoneName(): string {
+  return window.Temporal?.Now.timeZoneId() ?? Intl.DateTimeFormat().resolvedOptions().timeZone ?? ''
 }

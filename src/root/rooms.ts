@@ -23,6 +23,15 @@ let fetchedOnEpoch = 0
 /** A dashboard proves that the line carries. What has come costs nothing to ask for again; what has not gets a new try. */
 export function fetchRoomsAhead(): void {
   if (fetchedOnEpoch === connEpoch) return
+  if (fetchedOnEpoch === 0) setTimeout(loadDateTables, PREFETCH_AFTER_MS)
   fetchedOnEpoch = connEpoch
   setTimeout(() => void Promise.allSettled(ROOMS.map((load) => load())), PREFETCH_AFTER_MS)
+}
+
+/**
+ * A page's first date format would hold up the tap that needs it. The tables that it loads belong to the process, so a
+ * worker can load them. Without `Temporal` the greeting has done so already.
+ */
+function loadDateTables(): void {
+  if (window.Temporal) new Worker('data:text/javascript,Intl.DateTimeFormat();close()')
 }
