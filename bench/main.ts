@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { type Browser, chromium } from 'playwright-core'
 import { findChromium } from '../tools/chromium.js'
 import type { Figure } from './figure'
+import { busyMinute } from './figures/busy-minute'
 import { addCallFloor, callFrame, callStart, longCall, talkOver } from './figures/call'
 import { enter, flood, heap, open, reply, show, stream } from './figures/log'
 import { dashboard, dispatch, merge } from './figures/loops'
@@ -28,7 +29,7 @@ const FIGURES = new Map(
     ...{ photos, pdf, viewers },
     ...{ 'call-start': callStart, 'call-frame': callFrame, 'talk-over': talkOver, 'long-call': longCall },
     ...{ narration, changes, tasks },
-    ...{ sound },
+    ...{ sound, 'busy-minute': busyMinute },
   }),
 )
 

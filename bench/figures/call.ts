@@ -167,7 +167,7 @@ async function openPage({ side, page, showChat }: Stage): Promise<void> {
 }
 
 /** Milliseconds from the tap until the page listens. */
-async function startCall({ page }: Stage): Promise<number> {
+export async function startCall({ page }: Stage): Promise<number> {
   await page.evaluate(timeTheStart)
   await page.click('#talkbar')
   await page.waitForSelector('#talkbar.live', { timeout: MINUTE_MS })

@@ -81,14 +81,7 @@ export const dashboard = figure({
   rounds: 3,
   async sample(stage) {
     const { cloud, side, page, device } = stage
-    const five = agentsOf(cloud.me)
-    cloud.me.computers = Array.from({ length: 8 }, (_, n) => ({
-      computerId: `computer-${n}`,
-      name: `Computer ${n}`,
-      online: true,
-      agents: five.map((agent) => ({ ...agent, agentId: `${agent.agentId}-${n}`, name: `${agent.name} ${n}` })),
-    }))
-    for (const [n, agent] of agentsOf(cloud.me).entries()) stage.store(messages(5 * n, 5), threadOfAgent(agent))
+    keepFortyAgents(stage)
     await stage.showList()
     if (side === 'app') await page.locator('html[data-blocks]').waitFor()
     await page.evaluate(countTouches)
@@ -113,6 +106,18 @@ export const dashboard = figure({
     }
   },
 })
+
+/** On eight computers, each with a short thread. Their ids are those of the demo's five, with `-0` to `-7`. */
+export function keepFortyAgents({ cloud, store }: Stage): void {
+  const five = agentsOf(cloud.me)
+  cloud.me.computers = Array.from({ length: 8 }, (_, n) => ({
+    computerId: `computer-${n}`,
+    name: `Computer ${n}`,
+    online: true,
+    agents: five.map((agent) => ({ ...agent, agentId: `${agent.agentId}-${n}`, name: `${agent.name} ${n}` })),
+  }))
+  for (const [n, agent] of agentsOf(cloud.me).entries()) store(messages(5 * n, 5), threadOfAgent(agent))
+}
 
 /** How long the page's handler ran for each of the frames that `send` causes. */
 async function handlingOf({ page }: Stage, type: string, perSecond: number, count: number, send: (n: number) => void) {

@@ -106,7 +106,7 @@ async function showAgent({ showList, device }: Stage): Promise<void> {
 
 // These run in the page. A message posted from an animation frame is taken once that frame is painted.
 
-function timeKeyPresses(): number[] {
+export function timeKeyPresses(): number[] {
   const times: number[] = []
   addEventListener('keydown', ({ timeStamp }) => {
     const { port1, port2 } = new MessageChannel()
