@@ -23,6 +23,7 @@ export function updateOrb(): void {
   setAttr(orb, 'data-label', t(key))
   setAttr(orb, 'aria-label', t(key))
   orb.classList.toggle('live', running)
+  document.body.toggleAttribute('data-call', running)
   orb.classList.toggle('starting', starting && !running)
   NCI.sync()
   // The words of a phase that is over must not stay; whatever else stands there is somebody else's.
