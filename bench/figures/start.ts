@@ -44,7 +44,7 @@ function startOn(name: string, line?: typeof SLOW_LINE): Figure {
   const target = line && { timesFloor: 2.5 }
   return figure({
     rows: {
-      usable: { label: `usable composer, ${name}`, unit: 'ms', ...target },
+      usable: { label: `usable composer, ${name}`, unit: 'ms', timesFloor: 2.5 },
       received: { label: '  … and the service has acknowledged that line', unit: 'ms', ...target },
     },
     rounds: 7,
