@@ -38,8 +38,6 @@ let close: (() => void) | undefined
 /** Call it inside the user's tap: only there does an iPhone let audio begin. */
 export function openWebCall(generation: number): WebCall {
   const context = new AudioContext()
-  // There, making it is not yet asking for it to run.
-  context.resume().catch(() => {})
   const current = () => running && generation === voiceStartGeneration
   const group = createTurnGroup(() => newClientMessageId().replace('c_', 'g_'))
   const capture = captureInto(group, generation, () => current() && !CALLPTT.isPtt())
