@@ -236,8 +236,8 @@ test('a refused frame returns to the field; a stop that is not confirmed keeps c
   expect(await phone.bubbles()).toEqual([])
 
   await misbehave(phone, { stopCall: { code: 'busy' } })
-  expect(await phone.call('shell', 'stopVoice')).toBe(false)
-  expect(await phone.call('shell', 'reclaimIfIdle')).toBe(false)
+  expect(await phone.call('native-call', 'stopVoice')).toBe(false)
+  expect(await phone.call('native-call', 'reclaimIfIdle')).toBe(false)
   await phone.shows({ running: true })
   expect(await phone.lines()).toEqual({ page: 0, runtime: 1, most: 1 })
 
@@ -316,7 +316,7 @@ test('a claim that nobody holds is taken back', async ({ shell, expectedErrors }
   await phone.reload()
   await expect.poll(phone.error).toContain(NOT_CONNECTED)
   expect(await phone.lines()).toMatchObject({ most: 0 })
-  expect(await phone.call('shell', 'reclaimIfIdle')).toBe(true)
+  expect(await phone.call('native-call', 'reclaimIfIdle')).toBe(true)
   await phone.expectLine('page')
 })
 
