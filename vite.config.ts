@@ -73,7 +73,12 @@ export default defineConfig({
                 { name: 'app', tags: ['$initial'], test: /\/src\/.*\.ts$|i18n\/lang\/langs/ },
                 // For somebody who is signed out the form is the first screen: it does not wait for the blocks.
                 { name: 'sign-in', test: /\/account\/gate-room\.ts$/ },
-                { name: 'shared', minShareCount: 2, test: /\/src\/.*\.(ts|css\?inline)$/ },
+                // What only the shells' rooms share stays with them.
+                {
+                  name: 'shared',
+                  minShareCount: 2,
+                  test: /\/src\/(?!net\/native-media|ui\/cosmos-save|app\/native-).*\.(ts|css\?inline)$/,
+                },
               ],
             },
           },

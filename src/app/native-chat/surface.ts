@@ -59,6 +59,7 @@ function watchThePage(): void {
   const observer = new MutationObserver(sync)
   observer.observe(document.body, { attributeFilter: ['data-tab', 'data-screen', 'data-overlay'], childList: true })
   observer.observe(byId('authgate'), { attributeFilter: ['class'], childList: true, subtree: true })
+  observer.observe(byId('logwrap'), { childList: true })
   for (const el of [byId('consentgate'), deps.composeEl]) observer.observe(el, { attributeFilter: ['class'] })
   // Only the page's own writing raises this: what is typed natively comes as an action.
   deps.ta.addEventListener('input', sync)
@@ -103,4 +104,5 @@ function codeOf(view: View | undefined): string {
 function makeRoom(forComposer: boolean): void {
   document.body.classList.toggle('native-chat-interaction', forComposer)
   document.body.classList.toggle('native-callbar', forComposer && CALLPTT.inCall())
+  document.body.classList.toggle('native-quote', byId('logwrap').querySelector(':scope > .hqbar') !== null)
 }
