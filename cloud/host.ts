@@ -19,6 +19,8 @@ const ADDRESS = '127.0.0.1'
 export async function listen(service: Service, port: number, tls = false): Promise<Host> {
   const onRequest: RequestListener = (request, response) => handleRequest(service, request, response)
   const server = tls ? createSecureServer(await makeCertificate(), onRequest) : createServer(onRequest)
+  // An idle connection is the client's to close: a stalled one would else send its next request into ours.
+  server.keepAliveTimeout = 0
   server.on('upgrade', (request, stream, head) => handleUpgrade(service, request, stream, head))
   await once(server.listen(port, ADDRESS), 'listening')
 

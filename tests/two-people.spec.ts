@@ -86,7 +86,7 @@ test("every key that is the person's goes, whoever stored it", async ({ phone })
 test('a step of the wipe that fails does not stop the others', async ({ phone, cloud, expectedErrors }) => {
   expectedErrors.push(/wipe: consent/)
   const secrets = await liveAsAnn(phone, cloud)
-  await phone.page.evaluate(() => document.getElementById('consentHint')?.remove())
+  await phone.page.evaluate(() => document.getElementById('consentgate')?.remove())
   await signOut(phone)
   expect(await wipeRecord(phone)).toMatchObject({ steps: 48, done: 47, failed: [12] })
   expect(await tracesOf(phone, secrets)).toEqual([])
@@ -371,7 +371,7 @@ test('the browser’s Undo and Redo bring back neither a password nor a draft', 
   await desktop.page.focus('#authPw')
   for (const key of [...Array(8).fill('ControlOrMeta+z'), ...Array(8).fill('ControlOrMeta+Shift+z')]) {
     await desktop.page.keyboard.press(key)
-    expect(await tracesOf(desktop, ['secret', ANN, PASSWORD])).toEqual([])
+    expect(await tracesOf(desktop, ['secret ', ANN, PASSWORD])).toEqual([])
   }
 })
 

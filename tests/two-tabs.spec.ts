@@ -43,7 +43,7 @@ test('so is a voice message', async ({ cloud, phone }) => {
   cloud.faults.drop()
   for (const tab of [phone, other]) await tab.page.locator('#condot:not(.connected)').waitFor()
   await other.call('voice', 'record', 1)
-  await expect.poll(() => other.call('voice', 'isOnDisk')).toBe(true)
+  await expect.poll(() => other.call('voice', 'countOnDisk')).toBe(1)
   await other.page.close()
 
   await phone.page.locator('.bubble.me:has(.voice)', { hasText: 'Waiting to send' }).waitFor()
