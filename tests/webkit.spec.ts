@@ -26,6 +26,7 @@ async function signIn(webkit: WebKit, cloud: Cloud): Promise<void> {
   await webkit.resize(900, 800)
   await webkit.type('#authEmail', cloud.me.email)
   await webkit.type('#authPw', PASSWORD + KEY.enter)
+  await webkit.waitFor('body:not(:has(#authgate.show))')
   await webkit.click('.chatrow[data-k="assistant"]')
   await webkit.click('#vtoggle')
 }

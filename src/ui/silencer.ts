@@ -35,6 +35,13 @@ export function armSilencer(gesture = false): void {
   })
 }
 
+/** For a tap whose sound comes later: a track that a tap has started once may start by itself from then on. */
+export function unlockSilencer(): void {
+  if (silEl && !silEl.paused) return
+  armSilencer(true)
+  pauseSilencer()
+}
+
 /** False when the track will not move. The voice is played all the same: it may well be heard. */
 export async function waitSilencerReady(): Promise<boolean> {
   if (nativeHasAudio() || (await silencerMoves())) return true

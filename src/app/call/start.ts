@@ -9,7 +9,7 @@ import {
 } from '@/net/native-terminal-diagnostics'
 import { ensureCtx, resumeIfNeeded } from '@/ui/audio-context'
 import { setError } from '@/ui/notify'
-import { keepAwake } from '@/ui/silencer'
+import { keepAwake, unlockSilencer } from '@/ui/silencer'
 import { speakGateForCall } from '@/ui/speak-toggle'
 import { mayFail } from '@/util/attempt'
 import { startFailMessage } from '@/util/native-stop-reason'
@@ -108,9 +108,10 @@ async function startWebCall(generation: number): Promise<void> {
 
   setStatus(t('voicecall.starting'))
   deps.ensureSession()
-  // The context that plays wakes now, while the tap still counts. Listening does not have to wait for it.
+  // All sound wakes now, while the tap still counts. Listening does not have to wait for what plays.
   const listening = openWebCall(generation).listen()
   void resumeIfNeeded().then(closeIdleCtx)
+  unlockSilencer()
   await listening
   if (overtaken(generation) || stopIfBlocked()) return
 
