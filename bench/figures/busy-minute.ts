@@ -58,12 +58,14 @@ export const busyMinute = figure({
       }
     }
     const tasks = await stage.tasksDuring(async () => {
-      await Promise.all([converse(), narrate(stage), changeAgents(stage), type(stage)])
+      // The end of each turn takes the narration off the screen.
+      await Promise.all([converse(), narrate(stage), page.waitForSelector('.als'), changeAgents(stage), type(stage)])
     })
 
     assert.equal(await page.evaluate(() => microphone.live().length), 1, 'The call has ended')
     assert.equal((await device.composer.inputValue()).length, SECONDS * KEYS_A_SECOND)
-    assert.match((await page.locator('.als').last().textContent()) ?? '', /End\.$/)
+    const narrated = await page.evaluate(() => probe.handled.filter(({ type }) => type === 'narration_delta').length)
+    assert.equal(narrated, SECONDS * WORDS_A_SECOND)
     const key = await presses.jsonValue()
     return {
       long: tasks.filter((ms) => ms > LONG_TASK_MS).length,
@@ -95,12 +97,11 @@ async function gapsInReply({ cloud, page }: Stage, ear: Ear, turn: number): Prom
 
 /** Ten characters to a piece, and a tool step every half second. */
 function narrate({ cloud }: Stage): Promise<void> {
-  const count = SECONDS * WORDS_A_SECOND
   const words = piece(60, 4000).repeat(3)
   cloud.changeAgent(AGENT, { busy: true, startedAt: Date.now() })
-  return atRate(WORDS_A_SECOND, count, (seq) => {
+  return atRate(WORDS_A_SECOND, SECONDS * WORDS_A_SECOND, (seq) => {
     const about = { agentId: AGENT, seq, at: Date.now() }
-    const text = seq === count - 1 ? ' End.' : words.slice(10 * seq, 10 * seq + 10)
+    const text = words.slice(10 * seq, 10 * seq + 10)
     cloud.faults.send({ type: FRAME.NARRATION_DELTA, ...about, text })
     if (seq % 10 === 0)
       cloud.faults.send({ type: FRAME.AGENT_TOOL_EVENT, ...about, toolName: 'Read', label: 'Reading' })

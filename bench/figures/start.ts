@@ -117,8 +117,8 @@ function pressEnterUntilTaken(words: string): void {
       field = document.querySelector('#ta')
     }
     // The first of these waits ends after the frame that shows the field.
-    for (;;) {
-      await new Promise((again) => setTimeout(again, 4))
+    for (let pauseMs = 0; ; pauseMs = 4) {
+      await new Promise((again) => setTimeout(again, pauseMs))
       field.value = words
       const at = performance.now()
       const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true })
