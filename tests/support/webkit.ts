@@ -20,6 +20,7 @@ type Command = (path: string, body?: object) => Promise<unknown>
 export const KEY = { enter: '\uE007', shift: '\uE008' }
 
 const WAIT = { timeout: 30_000 }
+const NOT_YET = /something slides|click intercepted|not interactable|stale element/
 const BROWSER = { 'webkitgtk:browserOptions': { args: ['--automation', '--enable-mock-capture-devices=true'] } }
 
 export const test = base.extend<{ webkit: WebKit }>({
@@ -76,9 +77,19 @@ function pageOf(command: Command, origin: string) {
 
   async function onElement(selector: string, action: string, body: object): Promise<void> {
     await waitFor(selector)
-    await expect.poll(() => run(nothingSlides), WAIT).toBe(true)
-    const [id] = Object.values(asRecord(await command('/element', { using: 'css selector', value: selector })))
-    await command(`/element/${asText(id)}/${action}`, body)
+    // The driver refuses, and does nothing, while the element is covered or has just been drawn anew.
+    async function refusal(): Promise<string> {
+      if (!(await run(nothingSlides))) return 'something slides'
+      const [id] = Object.values(asRecord(await command('/element', { using: 'css selector', value: selector })))
+      return command(`/element/${asText(id)}/${action}`, body).then(() => '', String)
+    }
+    let last = ''
+    const over = async () => {
+      last = await refusal()
+      return !NOT_YET.test(last)
+    }
+    await expect.poll(over, { ...WAIT, message: selector }).toBe(true)
+    expect(last, selector).toBe('')
   }
 
   return {
