@@ -111,6 +111,16 @@ test('a connection that brings no history holds the lines back only for a while'
   expect(sent).toEqual(['1'])
 })
 
+test('a recording whose sender has not come yet holds later lines back, but only for a while', async () => {
+  await reconnect()
+  outbox.outboxAdd({ cmid: 'spoken', kind: 'voice' })
+  outbox.outboxAdd(typed('later'))
+  await reconnect()
+  expect(sent).toEqual([])
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(sent).toEqual(['later'])
+})
+
 test('nothing leaves without login and consent, and all of it once they stand', async () => {
   mayLeave = false
   outbox.outboxAdd(typed('1'))

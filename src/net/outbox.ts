@@ -38,7 +38,7 @@ let dedupe = local.get(DEDUPE_KEY) === '1'
 /** The latest connection that said `ready`, and that acknowledged an input. */
 let readyConn = -1
 let ackConn = -1
-/** The connection whose first full history was waited for in vain. */
+/** The connection that has waited long enough for its first full history, and for a sender of every kind. */
 let waitedOutConn = -1
 let checkTimer = 0
 
@@ -203,7 +203,9 @@ function setState(cmid: string, state: OutboxEntry['state']): void {
 /** Whether the entry will go out by itself. One that never can must not hold up the rest. */
 function isWaiting(entry: OutboxEntry): boolean {
   if (!waitIsOver()) return mustGoOut(entry)
-  return !entry.unreadable && entry.state === 'unsent' && box.isOwners(entry) && entry.kind in box.kinds
+  // After a reload the code that sends a recording comes later than that for lines.
+  const hasSender = entry.kind in box.kinds || waitedOutConn !== getTransportGeneration()
+  return !entry.unreadable && entry.state === 'unsent' && box.isOwners(entry) && hasSender
 }
 
 /** Unless the history holds it: it never left, or it left on an earlier line and the cloud takes each id once. */
@@ -223,9 +225,10 @@ function waitIsOver(): boolean {
 
 /** What must go out is safe to send without the history: it never left, or the cloud takes each id once. */
 function stopWaiting(): void {
-  if (waitIsOver() || readyConn !== getTransportGeneration()) return
+  if (readyConn !== getTransportGeneration()) return
+  const unjudged = waitIsOver() ? [] : inOrder()
   waitedOutConn = readyConn
-  resend(inOrder())
+  resend(unjudged)
 }
 
 function resend(entries: OutboxEntry[]): void {
