@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import type { Locator } from 'playwright-core'
 import { beforeAll, inject } from 'vitest'
 import catalogue from '@/i18n/src'
+import { within } from '@/util/wait'
 import { SHELLS_ONLY } from '../tools/release'
 import { signIn, signOut } from './support/account'
 import { buildInto } from './support/build-app'
@@ -14,6 +15,7 @@ import { type Cloud, type Device, expect, test } from './support/journey'
 
 const BUILDS_MS = 240_000
 const WATCHDOG_MS = 15_000
+const HANDOVER_MS = 8000
 const SLOWLY = { timeout: 30_000 }
 
 let home = ''
@@ -33,8 +35,8 @@ async function installed(opening: Device | Promise<Device>): Promise<Device> {
 }
 
 /** Has the browser look for a new worker, as it does by itself now and then, and waits until that one serves. */
-function workerChanges({ page }: Device): Promise<void> {
-  return page.evaluate(async () => {
+async function workerChanges({ page, context }: Device): Promise<void> {
+  const serves = page.evaluate(async () => {
     const registration = await navigator.serviceWorker.ready
     // The first may only join a look of the browser's own, begun before the release or without a line.
     await registration.update().catch(() => {})
@@ -43,7 +45,16 @@ function workerChanges({ page }: Device): Promise<void> {
     while (worker && worker.state !== 'activated' && worker.state !== 'redundant') {
       await new Promise((changed) => worker.addEventListener('statechange', changed, { once: true }))
     }
+    return true
   })
+  // An installed worker takes over only once the old one has stopped, which the browser may put off for minutes.
+  while (!(await within(HANDOVER_MS, serves, false))) {
+    if (!(await page.evaluate(async () => (await navigator.serviceWorker.ready).waiting !== null))) continue
+    const devtools = await context.newCDPSession(page)
+    await devtools.send('ServiceWorker.enable')
+    await devtools.send('ServiceWorker.stopAllWorkers')
+    await devtools.detach()
+  }
 }
 
 const running = ({ page }: Device) => page.evaluate(() => window.ewAppVer).catch(() => 'reloading')
