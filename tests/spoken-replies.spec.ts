@@ -338,6 +338,10 @@ test('a reply in one file plays by itself, or leaves its words', async ({ cloud,
   cloud.faults.send({ type: 'voice', url: voiceFile(cloud, 'no sound') })
   await expect.poll(phone.bubbles).toEqual(['Whole.', 'No transcript for this one', '[voice generation failed]'])
   await expect.poll(() => bars(phone)).toEqual(['1″', 'unheard …'])
+
+  cloud.say('assistant', 'News')
+  await phone.bubble('News').waitFor()
+  expect(await phone.bubbles()).toContain('[voice generation failed]')
 })
 
 test('a new topic takes a streaming reply with it', async ({ cloud, phone, ear }) => {

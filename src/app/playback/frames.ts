@@ -4,6 +4,7 @@ import { t } from '@/i18n'
 import { activeBrain, isOpenThread } from '@/net/active-brain'
 import { ensureCtx } from '@/ui/audio-context'
 import { announce, textBubble } from '@/ui/bubble'
+import { leave, onLogChange, reside } from '@/ui/log-patch'
 import { spokenText } from '@/ui/mdrender'
 import { SFX } from '@/ui/sfx'
 import type { HistEntry } from '@/util/hist-entry'
@@ -113,9 +114,17 @@ async function addAgentVoice(bubble: HTMLElement, url: string, text: string): Pr
   ensureCtx()
   const sound = await fetchSound(url, signal)
   if (signal.aborted) return
-  if (!(sound instanceof AudioBuffer)) return void textBubble('cc', text || t('voice.fail'))
+  if (!(sound instanceof AudioBuffer)) return showInstead(bubble, text || t('voice.fail'))
   handleOf(bubble)?.setBuffer(sound)
   handleOf(bubble)?.play()
+}
+
+/** The words have no entry of their own: they stay through redraws for as long as their voice message is in the log. */
+function showInstead(voice: HTMLElement, words: string): void {
+  if (!voice.isConnected) return
+  const note = textBubble('cc', words)
+  reside(note, 'here')
+  onLogChange(() => voice.isConnected || leave(note))
 }
 
 /** An end of which no sound came by while its thread was open. */
