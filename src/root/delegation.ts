@@ -24,10 +24,9 @@ export function dashDelegatedBrain(): { on: boolean; key: ThreadId; name: string
   return { on: Boolean(agentId), key: agentId ? agentThread(agentId) : 'assistant', name: asText(name) }
 }
 
-/** The thread whose engine runs the current turn. */
+/** The thread whose engine runs the current turn. Only the cloud assistant's thinking can be somebody else's. */
 export function effectiveBrainKey(): ThreadId {
-  const { on, key } = dashDelegatedBrain()
-  return on ? key : activeBrain
+  return activeBrain === 'assistant' ? dashDelegatedBrain().key : activeBrain
 }
 
 /** Whose usage the top bar shows. At home the thread that was open last no longer speaks for it. */

@@ -47,14 +47,18 @@ test("the surfaces follow whoever does the thinking, the depths stay the open th
   expect([agentUnavailNow('quota'), agentUnavailNow('usage'), effortCapsNow()]).toEqual([true, false, null])
   setActiveBrain('agent:nova')
   expect(effortCapsNow()).toEqual({ supported: ['low'], default: null })
+  setActiveBrain('agent:otto')
+  expect(agentUnavailNow('quota')).toBe(false)
 })
 
 test.each([
-  ['1', null, 'assistant'],
-  ['', null, 'agent:otto'],
-  ['1', { agentId: 'nova' }, 'agent:nova'],
-])('with "%s" for being at home and the delegation %o the top bar speaks for %s', (homeIdle, assistantBrain, key) => {
-  setActiveBrain('agent:otto')
+  ['agent:otto', '1', null, 'assistant'],
+  ['agent:otto', '1', { agentId: 'nova' }, 'agent:nova'],
+  ['agent:otto', '', null, 'agent:otto'],
+  ['agent:otto', '', { agentId: 'nova' }, 'agent:otto'],
+  ['assistant', '', { agentId: 'nova' }, 'agent:nova'],
+])('in %s, at home "%s", delegated %o: the top bar speaks for %s', (open, homeIdle, assistantBrain, key) => {
+  setActiveBrain(open)
   document.body.dataset.homeIdle = homeIdle
   receive([], { assistantBrain })
   expect(topBarBrainKey()).toBe(key)
