@@ -76,7 +76,10 @@ async function growTheComposer(webkit: WebKit): Promise<void> {
 }
 
 async function lookAtFiles(webkit: WebKit, cloud: Cloud): Promise<void> {
-  const tell = `<script>try { parent.localStorage.length } catch { parent.postMessage('kept out', '*') }</script>`
+  const tell = `<a href="#end">Go</a><p id="end"><script>
+    onhashchange = () => { try { parent.localStorage.length } catch { parent.postMessage('kept out', '*') } }
+    document.links[0].click()
+  </script>`
   cloud.show('assistant', longPdf(2))
   cloud.show('assistant', file('page.html', 'text/html', tell))
   await webkit.run(() => {

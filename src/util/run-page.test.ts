@@ -16,6 +16,7 @@ test.each([
   ['<HEAD lang="en"><title>', '<HEAD lang="en">•<title>'],
   ['<header>$&</header><head><head>', '<header>$&</header><head>•<head>'],
   ['<header></header>', '•<header></header>'],
+  [' <!DOCTYPE html><title>', ' <!DOCTYPE html>•<title>'],
 ])('links of %j open a window', (html, expected) => {
-  expect(runDocOf(html).replace('<base target="_blank">', '•')).toBe(expected)
+  expect(runDocOf(html).replace(/<base target="_blank"><script>.*?<\/script>/s, '•')).toBe(expected)
 })

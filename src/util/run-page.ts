@@ -6,9 +6,19 @@ export function versionOf(name: string): { root: string; v: number; ext: string 
   return { root, v: Number(digits), ext: ext.toLowerCase() }
 }
 
-/** Every link opens a window of its own: from a frame that has gone elsewhere there would be no way back. */
+/** To a page without an address of its own, "#part" means a part of the app: it would open the app in a new window. */
+const FOLLOW_FRAGMENTS = `addEventListener('click', (click) => {
+  const to = click.target.closest?.('a[href^="#"]')?.getAttribute('href')
+  if (!to || click.defaultPrevented) return
+  click.preventDefault()
+  location.replace('about:srcdoc' + to)
+})
+document.currentScript.remove()`
+
+/** Every other link opens a window of its own: from a frame that has gone elsewhere there would be no way back. */
 export function runDocOf(html: string): string {
-  const head = /<head(?:\s[^>]*)?>/i.exec(html)
-  const at = head ? head.index + head[0].length : 0
-  return `${html.slice(0, at)}<base target="_blank">${html.slice(at)}`
+  // Before its type, anything would put the page into quirks mode.
+  const start = /<head(?:\s[^<>]*)?>/i.exec(html) ?? /^\s*<!doctype[^>]*>/i.exec(html)
+  const at = start ? start.index + start[0].length : 0
+  return `${html.slice(0, at)}<base target="_blank"><script>${FOLLOW_FRAGMENTS}</script>${html.slice(at)}`
 }
