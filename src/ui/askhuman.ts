@@ -6,6 +6,7 @@ import { type AskKind, losesLines, ViewAskHuman as rules } from '@/viewcore/askh
 import { askSyncIsComplete } from '@/wire/fields-ask'
 import type { Down } from '@/wire/types'
 import { actions } from './agent-actions'
+import { standAboveDialogs } from './dialog'
 import { h, setText } from './dom'
 import { toast } from './notify'
 import './askhuman.css'
@@ -42,6 +43,7 @@ let deafUntil = 0
 
 export function initAskHuman(): void {
   document.body.append(bar)
+  standAboveDialogs(bar)
 }
 
 /** A repeat after a reconnect changes nothing. */

@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import '../app.css'
 import { uiConfirm, uiPrompt } from './confirm'
+import { standAboveDialogs } from './dialog'
 import { h } from './dom'
 import { closeAllSheets } from './sheet'
 
@@ -47,6 +48,23 @@ test('Tab goes round inside the sheet', async () => {
     stops.push(document.activeElement?.textContent)
   }
   expect(stops).toEqual(['Cancel', 'Delete', 'Cancel', 'Delete'])
+})
+
+test.each([
+  ['in front of the sheet', 61, ['Cancel', 'Delete', 'Deny', 'Allow', 'Cancel', 'Allow']],
+  ['behind the sheet', -1, ['Cancel', 'Delete', 'Cancel', 'Delete', 'Cancel', 'Delete']],
+])('Tab from a sheet, with a question %s', async (_, zIndex, expected) => {
+  const bar = h('div', null, h('button', null, 'Deny'), h('button', null, 'Allow'))
+  Object.assign(bar.style, { position: 'fixed', inset: '0 0 auto', zIndex })
+  document.body.append(bar)
+  standAboveDialogs(bar)
+  uiConfirm({ title: 'Delete?', okLabel: 'Delete' })
+  const stops = []
+  for (const shift of [false, false, false, false, false, true]) {
+    await userEvent.tab({ shift })
+    stops.push(document.activeElement?.textContent)
+  }
+  expect(stops).toEqual(expected)
 })
 
 test.each([

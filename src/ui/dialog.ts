@@ -11,6 +11,7 @@ interface Held {
 const FOCUSABLE = 'a[href], button, input, select, textarea, iframe, summary, [tabindex]'
 
 const held: Held[] = []
+const above: HTMLElement[] = []
 
 /**
  * Makes `el`, which is on screen, the dialog in front; focus goes to its `data-autofocus` element or to itself.
@@ -37,6 +38,11 @@ export function holdDialog(el: HTMLElement, onEscape?: () => void, covers = true
   }
 }
 
+/** What `el` asks can be answered from any dialog below it: the Tab key goes there too. */
+export function standAboveDialogs(el: HTMLElement): void {
+  above.push(el)
+}
+
 /** Whether something lies over the page. Styles and observers learn the same from the body's `data-overlay`. */
 export function overlayOpen(): boolean {
   return held.some(({ covers }) => covers)
@@ -54,12 +60,23 @@ function onKey(event: KeyboardEvent): void {
 }
 
 function keepFocusIn(el: HTMLElement, tab: KeyboardEvent): void {
-  const stops = [...el.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
+  const areas = [el, ...above.filter(isInFront)].map((area) => ({ area, stops: stopsIn(area) }))
+  if (tab.shiftKey) for (const { stops } of areas.reverse()) stops.reverse()
+  const focused = document.activeElement
+  const at = areas.findIndex(({ area }) => area !== focused && area.contains(focused))
+  if (at >= 0 && focused !== areas[at]?.stops.at(-1)) return
+  tab.preventDefault()
+  const [next] = [...areas.slice(at + 1), ...areas].flatMap(({ stops }) => stops)
+  next?.focus()
+}
+
+function stopsIn(el: HTMLElement): HTMLElement[] {
+  return [...el.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
     (stop) => stop.tabIndex >= 0 && !stop.matches(':disabled') && stop.getClientRects().length > 0,
   )
-  if (tab.shiftKey) stops.reverse()
-  const focused = document.activeElement
-  if (focused !== stops.at(-1) && focused !== el && el.contains(focused)) return
-  tab.preventDefault()
-  stops[0]?.focus()
+}
+
+function isInFront(el: HTMLElement): boolean {
+  const { left, top, width, height } = el.getBoundingClientRect()
+  return el.contains(document.elementFromPoint(left + width / 2, top + height / 2))
 }
