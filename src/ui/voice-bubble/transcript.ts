@@ -4,6 +4,7 @@ import { t } from '@/i18n'
 import { pinInNextFrame, rememberRawText } from '../bubble'
 import { closestTo, h } from '../dom'
 import { renderMarkdown } from '../mdrender'
+import { selectionIn } from '../selection'
 
 export interface Transcript {
   /** The final words. The empty text says that there are none. */
@@ -31,7 +32,8 @@ export function createTranscript(bubble: HTMLElement, bar: HTMLElement, isReply:
   let drawn = ''
 
   function toggle(click: Event): void {
-    if (!closestTo(click, 'a, button')) setOpen(!el.classList.contains('open'))
+    // Letting go after a selection also counts as a click.
+    if (!closestTo(click, 'a, button') && !selectionIn(el)) setOpen(!el.classList.contains('open'))
   }
 
   function setOpen(open: boolean): boolean {
