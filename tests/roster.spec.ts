@@ -221,6 +221,24 @@ test('a busy agent that leaves the roster is not shown as working; nor as idle b
   expect(await phone.page.getAttribute('#send', 'data-mode')).toBe('send')
 })
 
+test('a start without a line still leads to the agents, and claims nothing about their work', async ({
+  phone,
+  cloud,
+}) => {
+  cloud.changeAgent('iris', { name: 'Iris II' })
+  await expect.poll(() => names(phone)).toContain('Iris II')
+  const everybody = await names(phone)
+  const admit = cloud.faults.refuse()
+  await phone.reload()
+  await expect.poll(() => names(phone)).toEqual(everybody)
+  expect(await says(phone, ATLAS)).toMatch(/^…/)
+  await phone.open(ATLAS)
+  expect(await title(phone)).toBe('Atlas · site')
+  await phone.say('Written without a line')
+  admit()
+  await expect.poll(() => cloud.texts(ATLAS)).toContain('Written without a line')
+})
+
 test('the agents of a computer that went offline can still be read, and say why they are silent', async ({
   phone,
   cloud,

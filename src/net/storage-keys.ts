@@ -14,6 +14,7 @@ export const PERSON_KEYS = [
   ['tamsel_vmeta', 'voice marks'],
   ['tamsel_voice', 'chosen voice'],
   ['ew_agent_notify_prefs', 'notice choices by agent'],
+  ['ew_roster', 'roster'],
 ] as const satisfies readonly (readonly [string, WipeStep])[]
 
 /** The device's: they outlast the wipe. The session and the remembered accounts are in the hands of its callers. */

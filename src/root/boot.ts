@@ -19,6 +19,7 @@ import { onGuardedFailure } from '@/util/attempt'
 import { hasShellPlugin, inNativeShell } from '@/util/native-shell'
 import { messageOf } from '@/util/read'
 import { openConnection } from './connection'
+import { recallRoster } from './dashboard/last-roster'
 import { fetchLateBlocks } from './late'
 import { openDeferredThread } from './open-thread'
 
@@ -39,6 +40,7 @@ export async function boot(): Promise<void> {
   await enforceRememberOnBoot()
   await captureHashToken()
   enforceDataOwner()
+  recallRoster()
   restoreAcctHint()
 
   markOrphanedLines()

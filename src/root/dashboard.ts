@@ -17,6 +17,7 @@ import { noteServerTs } from '@/util/server-clock'
 import type { AgentRow, Dashboard, McpEndpoint, ThreadId } from '@/wire/types'
 import { attach, me, members, nativePush, ownKey, steer, voiceSettings, work } from './blocks'
 import { fileAccountFigures, fileAgentRow } from './dashboard/caches'
+import { keepRoster } from './dashboard/last-roster'
 import { renderLocalAgent } from './dashboard/pairing'
 import { askAgainForTexts } from './dashboard/texts'
 import { checkPendingLocalBrain } from './delegation'
@@ -105,7 +106,10 @@ function retryWhatWaitedForTheLine(): void {
 }
 
 function takeRoster(dash: Dashboard, rows: AgentRow[]): void {
-  if (hasRoster(dash)) root.dashAgents = rows
+  if (hasRoster(dash)) {
+    root.dashAgents = rows
+    keepRoster(dash)
+  }
   // The thread block never leaves a thread that this device picked, and aligns only towards the cloud assistant's.
   const reported = asText(dash.activeAssistant) || asText(dash.activeBrain)
   if (activeBrain !== 'assistant' && !sameThread(reported, activeBrain)) switchToBrain(reported)
