@@ -5,7 +5,7 @@
 
 import { t } from '@/i18n'
 import { bumpConnEpoch, connReadyAt } from '@/net/conn-epoch'
-import { outboxAfterSnapshot, outboxHas, outboxNoteFrame } from '@/net/outbox'
+import { outboxAfterSnapshot, outboxHas, outboxIdOf, outboxNoteFrame } from '@/net/outbox'
 import { announce } from '@/ui/bubble'
 import type { HistEntry } from '@/util/hist-entry'
 import { histSeqOf } from '@/util/hist-merge'
@@ -29,8 +29,10 @@ export function judgeTextsAfterSnapshot(entries: readonly WireEntry[]): void {
   const lost =
     entries.length > 0
       ? lostLines(hist, { entries, readyAt: connReadyAt, skewMs: serverSkew() })
-      : hist.filter((entry) => isUnconfirmed(entry) && outboxHas(entry.cmid ?? ''))
-  markFailed([...lost.filter(({ cmid = '' }) => !caredFor.has(cmid)), ...orphanedLines()])
+      : hist.filter((entry) => isUnconfirmed(entry) && isHeld(entry))
+  // A file without a record of its own went with a spoken message, or has its mark on the last one of its batch.
+  const mayBeMarked = (entry: HistEntry) => entry.kind === 'text' || isHeld(entry)
+  markFailed([...lost.filter((entry) => mayBeMarked(entry) && !caredFor.has(outboxIdOf(entry))), ...orphanedLines()])
 }
 
 /** A line whose outbox record is gone must stop promising that it will be sent. */
@@ -39,7 +41,11 @@ export function markOrphanedLines(): void {
 }
 
 function orphanedLines(): HistEntry[] {
-  return hist.filter((entry) => entry.wait && !histSeqOf(entry) && !outboxHas(entry.cmid ?? ''))
+  return hist.filter((entry) => entry.wait && !histSeqOf(entry) && !isHeld(entry))
+}
+
+function isHeld(entry: HistEntry): boolean {
+  return outboxHas(outboxIdOf(entry))
 }
 
 function markFailed(lines: HistEntry[]): void {

@@ -3,7 +3,7 @@
  * history. It counts `ready` frames, because a native call reconnects without the transport noticing.
  */
 
-import { getTransportGeneration } from './ws'
+import { getReadyState, getTransportGeneration } from './ws'
 
 export let connEpoch = 0
 export let connReadyAt = 0
@@ -18,9 +18,9 @@ export function bumpConnEpoch(): void {
   snapshotGeneration = undefined
 }
 
-/** A socket opens also for a token that is about to be refused. */
+/** A socket opens also for a token that is about to be refused. What goes out before `ready` may never be read. */
 export function connAccepted(): boolean {
-  return readyGeneration === getTransportGeneration()
+  return getReadyState() === WebSocket.OPEN && readyGeneration === getTransportGeneration()
 }
 
 /** A full history came. True when it is the first of its connection. */

@@ -5,6 +5,7 @@
  */
 
 import { attempt } from '@/util/attempt'
+import { urlTail } from '@/util/hist-entry'
 import { armPending } from '@/util/pending'
 import { recordsIn } from '@/util/read'
 import type { Down, DownFrame, WireEntry } from '@/wire/types'
@@ -95,6 +96,13 @@ export function outboxDrop(cmid: string): void {
 
 export function outboxHas(cmid: string): boolean {
   return box.entries.has(cmid)
+}
+
+/** The id under which an entry of the history is held here. One of a file names none, and is known by its address. */
+export function outboxIdOf({ cmid = '', url }: Pick<WireEntry, 'cmid' | 'url'>): string {
+  if (cmid || !url) return cmid
+  const holdsFile = (entry: OutboxEntry) => entry.kind === 'file' && urlTail(entry.url) === urlTail(url)
+  return inOrder().find(holdsFile)?.cmid ?? ''
 }
 
 export function outboxEntry(cmid: string): OutboxEntry | null {

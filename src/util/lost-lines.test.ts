@@ -19,6 +19,13 @@ test.each<[string, Partial<HistEntry>, unknown[], boolean]>([
   ['facing a history without times', {}, [{ r: 'cc' }], false],
   ['that waits in the outbox', { wait: 1 }, [reply], false],
   ['that the cloud has numbered', { seq: 4 }, [reply], false],
+  ['that is a file', { kind: 'file', url: 'https://a/uploads/1' }, [reply], true],
+  [
+    'that is a file, stored under another host',
+    { kind: 'image', url: 'https://a/uploads/1' },
+    [reply, { ...reply, r: 'me', kind: 'image', url: '/uploads/1' }],
+    false,
+  ],
 ])('a line %s', (_, particulars, entries, lost) => {
   const line: HistEntry = {
     r: 'me',

@@ -1,10 +1,11 @@
 /**
- * Which typed lines the cloud surely lacks, judged by a new connection's first full history.
+ * Which typed lines and sent files the cloud surely lacks, judged by a new connection's first full history.
  * In doubt a line is left alone: a wrong red mark invites the user to say the same thing twice.
  */
 
+import { isMediaKind } from '@/viewcore/chat-list'
 import { brainOf, isMasterId } from './brain-id'
-import { type HistEntry, trimmedText } from './hist-entry'
+import { type HistEntry, trimmedText, urlTail } from './hist-entry'
 import { histSeqOf } from './hist-merge'
 import { textAsServerKeeps } from './kept-text'
 
@@ -20,13 +21,15 @@ interface Snapshot {
 const HISTORY_MARGIN_MS = 10 * 60_000
 
 export function lostLines(local: readonly HistEntry[], { entries: history, readyAt, skewMs }: Snapshot): HistEntry[] {
-  const open = local.filter((entry) => entry.kind === 'text' && isUnconfirmed(entry) && !entry.fail && !entry.wait)
+  const open = local.filter(
+    (entry) => entry.kind && isLineOrFile(entry) && isUnconfirmed(entry) && !entry.fail && !entry.wait,
+  )
   if (open.length === 0) return []
 
-  const kept = new Set(history.filter(({ r, kind = 'text' }) => r === 'me' && kind === 'text').map(wordsInThread))
+  const kept = new Set(history.filter((entry) => entry.r === 'me' && isLineOrFile(entry)).map(identity))
   // Infinite when no entry has a time: such a history proves nothing.
   const coveredFrom = Math.min(...history.map(({ ts }) => ts || Infinity)) - HISTORY_MARGIN_MS - skewMs
-  return open.filter((line) => line.ts && line.ts >= coveredFrom && line.ts < readyAt && !kept.has(wordsInThread(line)))
+  return open.filter((line) => line.ts && line.ts >= coveredFrom && line.ts < readyAt && !kept.has(identity(line)))
 }
 
 /** The user's own input, which no history of the cloud has claimed yet. */
@@ -34,7 +37,13 @@ export function isUnconfirmed(entry: HistEntry): boolean {
   return entry.r === 'me' && Boolean(entry.pend) && !histSeqOf(entry)
 }
 
-function wordsInThread(entry: HistEntry): string {
+function isLineOrFile({ kind = 'text' }: HistEntry): boolean {
+  return kind === 'text' || isMediaKind(kind)
+}
+
+/** A file by where it lies, a line by its words in their thread. */
+function identity(entry: HistEntry): string {
+  if (isMediaKind(entry.kind)) return urlTail(entry.url)
   const thread = brainOf(entry)
   return `${isMasterId(thread) ? 'assistant' : thread}|${textAsServerKeeps(trimmedText(entry))}`
 }

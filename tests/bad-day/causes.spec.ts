@@ -101,6 +101,27 @@ test('files that a dead line took go out again, after a reload too, and keep the
   expect(await phone.bubbles()).toHaveLength(4)
 })
 
+test('a file that a dead line took gets the resend mark when the cloud may not know it again', async ({
+  cloud,
+  phone,
+}) => {
+  cloud.script(() => {})
+  await phone.open('assistant')
+  cloud.faults.halfOpen()
+  await pick(phone, file('note.txt', 'text/plain'))
+  await phone.say('please read')
+  await expect.poll(() => phone.stored('ew_outbox_v1')).toContain('note.txt')
+
+  // This cloud has acknowledged nothing yet.
+  await phone.reload()
+  await phone.open('assistant')
+  const mark = phone.bubble('please read').locator('.vsendfail-btn')
+  await mark.click()
+  await mark.waitFor({ state: 'detached' })
+  await expect.poll(() => cloud.texts('assistant')).toEqual(['please read'])
+  expect(await phone.bubbles()).toHaveLength(1)
+})
+
 test('a line typed while a voice message waits for the socket stays behind it', async ({ cloud, device }) => {
   const phone = await device({ fakeClock: true })
   cloud.script(() => {})

@@ -1,6 +1,6 @@
 /** Lives through one bad day: two people write while everything fails; then it is over, and the lists are compared. */
 
-import { sleep } from '@/util/wait'
+import { sleep, within } from '@/util/wait'
 import type { DeviceOptions } from '../support/device'
 import type { Cloud, Device } from '../support/journey'
 import { answerAllDay, askQuestion } from './answers'
@@ -44,6 +44,8 @@ export const LOST_ON_THE_LINE = /^Crash report: .*voice_send_(fail|no_ack)/
 const STEP_MS = 400_000
 /** The service has had no work for this long: more than the app takes to let a thread come to rest. */
 const AT_REST_MS = 2500
+/** Less than any test allows. A day that is not over by then tells what it waits for. */
+const DAY_MAX_MS = 14 * 60_000
 const LOOK_MS = 100
 
 export async function liveThrough(seed: number, size: DaySize, { cloud, device, next }: Stage): Promise<Outcome> {
@@ -58,12 +60,17 @@ export async function liveThrough(seed: number, size: DaySize, { cloud, device, 
   const people = await Promise.all(PEOPLE.map(seat))
   const day = { cloud, next, diary, plan: planDay(seed, size), size, reachedMs: { phone: 0, desktop: 0 }, people }
 
-  try {
-    await Promise.all(people.map(({ device }) => start(device, day)))
+  async function goThrough(): Promise<true> {
+    await diary.busyWith('the start', () => Promise.all(people.map(({ device }) => start(device, day))))
     diary.begin()
     await suffer(day)
     diary.note('the troubles are over')
     await examine(day)
+    return true
+  }
+
+  try {
+    if (!(await within(DAY_MAX_MS, goThrough(), false))) throw new Error(`still at ${diary.errands().join('; ')}`)
   } catch (error) {
     diary.findings.push({ kind: 'stuck', says: `The day could not go on: ${error}`, atMs: diary.now() })
   }
@@ -117,7 +124,7 @@ async function keepWriting(day: Day, person: Person): Promise<void> {
   for (const step of inTime([...plan.acts, ...own]).filter(({ who }) => who === person.who)) {
     day.reachedMs[person.who] = step.atMs
     if ('intent' in step) {
-      await person.perform(step)
+      await diary.busyWith(`${person.who}: ${step.intent} in ${step.thread}`, () => person.perform(step))
       continue
     }
     const { reloads, unsettlesStorage } = TROUBLES[step.name]
@@ -129,7 +136,7 @@ async function keepWriting(day: Day, person: Person): Promise<void> {
     })
   }
   day.reachedMs[person.who] = Infinity
-  await person.leaveDraft()
+  await diary.busyWith(`${person.who}: the last draft`, () => person.leaveDraft())
   await lastOver
 }
 
@@ -149,16 +156,10 @@ async function strike({ cloud, diary, people, next }: Day, { atMs, who, name, fo
   const endsAt = diary.now() + forMs
   diary.note(`⚡ ${who}: ${name}${forMs ? ` for ${(forMs / 1000).toFixed(1)} s` : ''}`)
   for (const { watch } of cutOff) watch.lineGone()
-  const end = await begin({
-    faults: cloud.faults,
-    person,
-    device: person.device,
-    forMs,
-    oneOf,
-    nextBuild: next?.dir ?? '',
-  })
+  const scene = { faults: cloud.faults, person, device: person.device, forMs, oneOf, nextBuild: next?.dir ?? '' }
+  const end = await diary.busyWith(`${who}: ${name}`, async () => begin(scene))
   const over = diary.until(endsAt).then(async () => {
-    await end()
+    await diary.busyWith(`${who}: the end of ${name}`, async () => end())
     if (forMs) diary.note(`✓ ${who}: ${name} is over`)
     for (const { watch } of cutOff) watch.lineBack()
   })
@@ -172,7 +173,8 @@ async function examine({ cloud, diary, people, size, next }: Day): Promise<void>
   const flawsOf = (reading: Reading) => judgePage(reading, lines, store())
   const notStored = () => notIn(store(), lines)
   const onTheirWay = () => notStored().filter(({ marked }) => !marked)
-  const eachPerson = <Result>(act: (person: Person) => Promise<Result>) => Promise.all(people.map(act))
+  const eachPerson = <Result>(act: (person: Person) => Promise<Result>) =>
+    Promise.all(people.map((person) => diary.busyWith(`looking at the ${person.who}`, () => act(person))))
 
   // What a tab still held when it was closed goes out with the next start.
   const overdue = () => onTheirWay().filter(({ page }) => people.some(({ who }) => who === page))
@@ -214,7 +216,7 @@ async function examine({ cloud, diary, people, size, next }: Day): Promise<void>
     await serviceAtRest(cloud)
   }
 
-  const readings = await Promise.all(cold.map(({ read }) => read()))
+  const readings = await diary.busyWith('the last reading', () => Promise.all(cold.map(({ read }) => read())))
   findings.push(
     ...judgeStore(lines, store()),
     ...readings.flatMap(flawsOf),

@@ -1,6 +1,7 @@
 /** One typed line: sent or parked first, and only then drawn and stored. */
 
 import { t } from '@/i18n'
+import { connAccepted } from '@/net/conn-epoch'
 import { newClientMessageId } from '@/net/message-id'
 import { outboxAdd, outboxHasWaiting, outboxRelease, outboxTrack } from '@/net/outbox'
 import { connect, deviceTz, getReadyState, getTransportOwner } from '@/net/ws'
@@ -78,9 +79,9 @@ export function textFrame({ cmid, brain, text, quote }: Line, createdAt: number)
   }
 }
 
-/** Also on an open socket, while earlier lines have yet to go out: nothing overtakes. */
+/** Also on a line that stands, while earlier inputs have yet to go out: nothing overtakes. */
 function mustWait(): boolean {
-  return getTransportOwner() === 'web' && (getReadyState() !== WebSocket.OPEN || outboxHasWaiting())
+  return getTransportOwner() === 'web' && (!connAccepted() || outboxHasWaiting())
 }
 
 function keep(line: Line, frame: Up<'text'>, parked: boolean): void {

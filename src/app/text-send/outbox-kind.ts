@@ -1,47 +1,56 @@
 /** What the outbox needs to know about typed lines: how one is resent, rebuilt, found landed or given up on. */
 
 import { t } from '@/i18n'
-import { type OutboxEntry, outboxRegister } from '@/net/outbox'
+import { type KindHandlers, type OutboxEntry, outboxRegister } from '@/net/outbox'
 import { getTransportOwner, wsSend } from '@/net/ws'
 import { announce } from '@/ui/bubble'
 import type { MsgFate } from '@/ui/msg-fate'
 import type { HistEntry } from '@/util/hist-entry'
 import { urlTail } from '@/util/hist-entry'
 import { histSeqOf } from '@/util/hist-merge'
+import { mediaKindOf } from '@/util/upload-rules'
 import { activeBrain, addLive, hist, renderThread, saveHist } from '../thread'
 import { textFrame } from './line'
 
 let redrawQueued = false
 
 export function registerTextOutbox(MF: MsgFate): void {
+  const marks: KindHandlers = {
+    stuck(record) {
+      const entry = entryOf(record)
+      if (entry && !isNumbered(entry)) setMark(entry, 'fail')
+    },
+    waiting(record) {
+      const entry = entryOf(record)
+      if (entry && !isNumbered(entry) && !entry.fail) setMark(entry, 'wait')
+    },
+    inherited(record) {
+      const entry = !entryOf(record) && entryFor(record)
+      if (entry) addLive({ ...entry, ...(record.state === 'unsent' && { wait: 1 }) })
+    },
+    landed: (record) => isNumbered(entryOf(record)),
+  }
+
   // Files are resent from here too, so that they keep their place among the lines before their block has come.
   outboxRegister('file', {
-    send: sendFrame,
-    landed: ({ url }) => hist.some((entry) => isNumbered(entry) && entry.url && urlTail(entry.url) === urlTail(url)),
-  })
-  outboxRegister('text', {
-    send({ cmid, brain, payload }) {
-      if (!sendFrame({ payload })) return false
-      const entry = entryOf(cmid)
-      // The ledger was emptied when the line dropped, and this message may yet be queued.
-      MF.track(cmid, undefined, brain, entry?.text ?? '')
+    ...marks,
+    send(record) {
+      if (!sendFrame(record)) return false
+      const entry = entryOf(record)
       if (entry) setMark(entry)
       return true
     },
-    stuck({ cmid }) {
-      const entry = entryOf(cmid)
-      if (entry && !isNumbered(entry)) setMark(entry, 'fail')
+  })
+  outboxRegister('text', {
+    ...marks,
+    send(record) {
+      if (!sendFrame(record)) return false
+      const entry = entryOf(record)
+      // The ledger was emptied when the line dropped, and this message may yet be queued.
+      MF.track(record.cmid, undefined, record.brain, entry?.text ?? '')
+      if (entry) setMark(entry)
+      return true
     },
-    waiting({ cmid }) {
-      const entry = entryOf(cmid)
-      if (entry && !isNumbered(entry) && !entry.fail) setMark(entry, 'wait')
-    },
-    inherited({ cmid, brain, payload, quote, ts, state }) {
-      const marks = { ...(quote && { quote }), ...(state === 'unsent' && { wait: 1 as const }) }
-      if (payload?.type === 'text' && !entryOf(cmid))
-        addLive({ r: 'me', kind: 'text', text: payload.text, cmid, brain, ts, ...marks })
-    },
-    landed: ({ cmid }) => isNumbered(entryOf(cmid)),
     rebuild: ({ cmid = '', brain = activeBrain, text = '', quote, ts }) =>
       textFrame({ cmid, brain, text, quote }, ts ?? Date.now()),
   })
@@ -51,8 +60,19 @@ function sendFrame({ payload }: Pick<OutboxEntry, 'payload'>): boolean {
   return payload !== null && getTransportOwner() === 'web' && wsSend(payload)
 }
 
-function entryOf(cmid: string): HistEntry | undefined {
-  return hist.findLast((entry) => entry.r === 'me' && entry.cmid === cmid)
+/** Of several files that went together, the last: it has the caption, and so the mark. */
+function entryOf({ cmid, kind, url }: OutboxEntry): HistEntry | undefined {
+  const isIt = (entry: HistEntry) =>
+    kind === 'file' ? Boolean(entry.url) && urlTail(entry.url) === urlTail(url) : entry.cmid === cmid
+  return hist.findLast((entry) => entry.r === 'me' && isIt(entry))
+}
+
+/** As it was drawn in the tab that took the input. */
+function entryFor({ cmid, brain, payload, quote, ts, url }: OutboxEntry): HistEntry | undefined {
+  if (payload?.type === 'text')
+    return { r: 'me', kind: 'text', text: payload.text, cmid, brain, ts, ...(quote && { quote }) }
+  const { name, mime = '' } = payload?.files?.at(-1) ?? payload ?? {}
+  return url ? { r: 'me', kind: mediaKindOf(mime), url, name, mime, text: payload?.caption, brain, ts } : undefined
 }
 
 function isNumbered(entry?: HistEntry): boolean {

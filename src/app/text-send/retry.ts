@@ -1,9 +1,10 @@
 /** A typed line that the cloud does not confirm: the test of the line, the red mark, and the tap that sends it again. */
 
 import { t } from '@/i18n'
-import { outboxRetry } from '@/net/outbox'
+import { outboxIdOf, outboxRetry } from '@/net/outbox'
 import { probeAlive } from '@/net/ws'
 import { h } from '@/ui/dom'
+import { setError } from '@/ui/notify'
 import { type HistEntry, trimmedText } from '@/util/hist-entry'
 import { isUnconfirmed } from '@/util/lost-lines'
 import { sendTextAgain, textSendPending } from '../text-send'
@@ -32,7 +33,9 @@ async function retryFailedText(line: HistEntry, button: HTMLButtonElement): Prom
   if (textSendPending) return
   button.disabled = true
   button.textContent = t('voice.resending')
-  if (line.cmid) retryTextSameId(line, line.cmid)
+  const id = outboxIdOf(line)
+  if (id) retryTextSameId(line, id)
+  else if (line.url) setError(t('attach.upload_fail'))
   else await sendAnew(line)
   button.disabled = false
   button.textContent = t('voice.send_failed_retry')

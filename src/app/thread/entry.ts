@@ -96,17 +96,18 @@ function renderBody(entry: HistEntry, drawing: Drawing): HTMLElement[] {
 function messageBubble(entry: HistEntry, side: string, had: Element[] = []): HTMLElement {
   if (NEEDS_VIEW.voice(entry))
     return views.voice(entry, bubbleIn(had.filter((node) => madeBy.get(node) === views.voice)))
-  if (NEEDS_VIEW.media(entry)) return views.media(entry)
 
-  // A reply that was heard live and now gains its work keeps its words, and whatever is selected in them.
-  const heard = side === 'cc' && entry.work ? bubbleIn(had.slice(0, 1)) : undefined
-  if (heard && rawTextOf(heard) === shownText(entry)) return heard
-
-  const el = textBubble(side, shownText(entry))
+  const el = NEEDS_VIEW.media(entry) ? views.media(entry) : wordsBubble(entry, side, had)
   if (side !== 'me' || seqOf(entry)) return el
   if (entry.fail && entry.pend) deps.markTextSendFailed(el, entry)
   else if (entry.wait) el.append(sendWaitEl())
   return el
+}
+
+function wordsBubble(entry: HistEntry, side: string, had: Element[]): HTMLElement {
+  // A reply that was heard live and now gains its work keeps its words, and whatever is selected in them.
+  const heard = side === 'cc' && entry.work ? bubbleIn(had.slice(0, 1)) : undefined
+  return heard && rawTextOf(heard) === shownText(entry) ? heard : textBubble(side, shownText(entry))
 }
 
 function block(name: 'work' | 'receipts', entry: HistEntry): HTMLElement | undefined {

@@ -65,8 +65,7 @@ export async function healTransportForVoice(): Promise<'ok' | 'no_socket' | 'in_
   if (getTransportOwner() !== 'web') {
     if (nativeCallRunning || !(await mayFail('voice', () => deps.NVC.reclaimIfIdle()))) return 'in_call'
   }
-  // What goes out before the cloud has accepted the line would look sent, and may never be read.
-  const state = () => (connAccepted() ? getReadyState() : WebSocket.CONNECTING)
+  const state = () => (connAccepted() ? WebSocket.OPEN : WebSocket.CONNECTING)
   return (await waitSocketOpen(state, connect, VOICE_HEAL_WAIT_MS)) ? 'ok' : 'no_socket'
 }
 

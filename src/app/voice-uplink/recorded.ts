@@ -1,6 +1,7 @@
 /** A voice message in one piece. It is in the outbox from its release on, and so outlives a lost line and a reload. */
 
 import { activeBrain } from '@/net/active-brain'
+import { connAccepted } from '@/net/conn-epoch'
 import {
   mustGoOut,
   type OutboxEntry,
@@ -50,7 +51,7 @@ export async function pushVoiceInput(audio: Float32Array, callGeneration?: numbe
   keepSound(message, audio)
   holdInOutbox(message)
   // While it waits for the socket, lines that are typed must queue behind it.
-  if (getTransportOwner() === 'web' && getReadyState() !== WebSocket.OPEN) outboxUnsent(message.cmid)
+  if (getTransportOwner() === 'web' && !connAccepted()) outboxUnsent(message.cmid)
   return (await voiceChain(() => sendFirstTime(message, callGeneration))) ? message.cmid : ''
 }
 

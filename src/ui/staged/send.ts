@@ -2,6 +2,7 @@
 
 import { t } from '@/i18n'
 import { uplinkBrain } from '@/net/active-brain'
+import { connAccepted } from '@/net/conn-epoch'
 import { newClientMessageId } from '@/net/message-id'
 import { outboxAdd, outboxHasWaiting, outboxRelease, outboxTrack } from '@/net/outbox'
 import { type UploadedFile, type UploadOptions, uploadStagedItems } from '@/net/upload'
@@ -111,7 +112,10 @@ async function uploadAndSend(files: File[], caption: string, thread: ThreadId, v
   view.prog.remove()
   if (!(await sendAndKeep(uploaded, caption, thread)) || !live()) return false
   commitVoiceFiles(uploaded, thread, caption)
-  toast(failed > 0 ? t('attach.some_failed', { n: failed }) : t('attach.uploaded'))
+  // Now that their bubble stands: they go out if they can, or get the mark of what waits.
+  outboxRelease()
+  const outcome = outboxHasWaiting() ? t('outbox.waiting') : t('attach.uploaded')
+  toast(failed > 0 ? t('attach.some_failed', { n: failed }) : outcome)
   return true
 }
 
@@ -120,9 +124,8 @@ async function sendAndKeep(uploaded: UploadedFile[], caption: string, brain: Thr
   const cmid = newClientMessageId()
   const payload = fileFrame(uploaded, caption, brain, cmid)
   const input = { cmid, kind: 'file', brain, payload, url: uploaded.at(-1)?.url } as const
-  if (getReadyState() === WebSocket.OPEN && outboxHasWaiting()) {
+  if (getReadyState() === WebSocket.OPEN && (!connAccepted() || outboxHasWaiting())) {
     outboxAdd(input)
-    outboxRelease()
     return true
   }
   const sent = await wsSendConfirmed(payload)
