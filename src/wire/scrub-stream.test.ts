@@ -52,6 +52,9 @@ test.each([
   '用 --password = 假的假的 登录',
   '用 curl -u me:假的假的 和 Authorization: Bearer 假的假的 吧',
   `密钥${pem('BEGIN', 'RSA PRIVATE')}\n假的 假的\n${pem('END', 'RSA PRIVATE')}好了`,
+  // The key of each value hides under another secret's mask.
+  `用sk-${'X'.repeat(20)}_token=假的假的假的假的假的假的 吧`,
+  'https://host?sig=db://me:X&假的假的@host 吧',
   `密钥是sk-${'X'.repeat(20)}，验证码是 123456。𠀀𠀀`,
 ])('however %j is cut, the stream shows what scrubbing it whole shows', (text) => {
   for (let size = 1; size <= text.length; size++) {

@@ -6,7 +6,7 @@
  */
 
 import { matchesOf, re } from './rule-pattern'
-import { mergeSpans, type RegisteredValues, registeredRuns } from './scrub-spans'
+import { mergeSpans, type RegisteredValues, registeredRuns, type Span } from './scrub-spans'
 import { ASSIGNMENT, KEY_WORD, nameHolding, URL_PASSWORD_CHAR, URL_USER } from './scrub-spans/formats'
 import { PEM_RULE, privateKeyBlocks } from './scrub-spans/private-keys'
 
@@ -50,7 +50,9 @@ const ONLY_PUNCTUATION = /^[^\p{L}\p{N}\s]+$/u
 export function scrubStreamStep(raw: unknown, emitted: number, flush: boolean, options: StreamOptions): StreamStep {
   const { scrub, masks, knownValues, maskKey, cap } = options
   // The cap comes after the scrubbing, so that it cannot cut a secret out of recognition.
-  const scrubbed = scrub(holdStreamPrefix(raw, flush, knownValues, maskKey)).slice(0, Math.max(0, cap ?? Infinity))
+  const held = holdStreamPrefix(raw, flush, knownValues, maskKey)
+  const settled = flush ? held : withoutOpenSecret(held, knownValues)
+  const scrubbed = scrub(settled).slice(0, Math.max(0, cap ?? Infinity))
   const from = Math.min(Math.max(0, Math.trunc(emitted) || 0), scrubbed.length)
   const cut = flush ? scrubbed.length : streamBoundary(scrubbed, from, masks)
   return { text: scrubbed.slice(from, cut), emitted: cut }
@@ -75,8 +77,7 @@ export function streamBoundary(scrubbed: string, from: number, masks?: readonly 
   const maskTexts = (masks ?? []).filter(Boolean)
   const afterBlank = Math.max(from, ...BLANKS.map((blank) => scrubbed.lastIndexOf(blank) + 1))
   const limit = Math.min(
-    openValueStart(scrubbed),
-    openUrlPasswordStart(scrubbed),
+    openSecretStart(scrubbed),
     ...maskTexts.map((mask) => tailStart(scrubbed, mask, MIN_MASK_START_CHARS)),
   )
   return limit <= afterBlank ? afterBlank : lastCjkCut(scrubbed, afterBlank, limit, maskTexts)
@@ -87,12 +88,22 @@ export function isCjkBreak(ch: string): boolean {
   return CJK_SCRIPT.test(ch) || (WIDE_OR_SMALL_FORM.test(ch) && ONLY_PUNCTUATION.test(ch.normalize('NFKC')))
 }
 
+/** Looks before the scrubbing: a mask can hide the key that tells a growing value from ordinary text. */
+function withoutOpenSecret(text: string, values: RegisteredValues | undefined): string {
+  const start = openSecretStart(text)
+  return start === text.length ? text : text.slice(0, valueAround(text, values, start)?.[0] ?? start)
+}
+
 function withoutValueTail(text: string, values: readonly string[]): string {
   const tail = values.reduce((earliest, value) => Math.min(earliest, tailStart(text, value || '', 1)), text.length)
   if (tail === text.length) return text
   // A complete value that the tail begins in must reach the scrubber whole: hold back only what follows it.
-  const overlapped = mergeSpans(registeredRuns(text, values)).find(([start, end]) => start < tail && tail < end)
-  return text.slice(0, overlapped ? overlapped[1] : tail)
+  return text.slice(0, valueAround(text, values, tail)?.[1] ?? tail)
+}
+
+/** The complete registered values that a cut at `at` would part. */
+function valueAround(text: string, values: RegisteredValues | undefined, at: number): Span | undefined {
+  return mergeSpans(registeredRuns(text, values)).find(([start, end]) => start < at && at < end)
 }
 
 /** Where the text's longest tail begins that is an incomplete `word`; the text's length when there is none. */
@@ -109,6 +120,10 @@ function withoutOpenBeginLine(text: string): string {
   if (start < 0) return text
   const label = text.slice(start + BEGIN_START.length)
   return LABEL_SO_FAR.test(label) && !label.includes(PEM_RULE) ? text.slice(0, start) : text
+}
+
+function openSecretStart(text: string): number {
+  return Math.min(openValueStart(text), openUrlPasswordStart(text))
 }
 
 /** A value after a secret's key may yet grow long enough to be masked. */
