@@ -323,15 +323,61 @@ test('a quote travels with its line and leads back to what it quotes', async ({ 
   await phone.page.locator('.bubble.cc.hflash').waitFor()
 })
 
-test('a quote stays behind when another thread opens', async ({ cloud, desktop }) => {
-  cloud.say('assistant', 'Quotable.')
+test('a quote goes when a file is attached, its conversation is cleared, or another opens', async ({
+  cloud,
+  desktop,
+}) => {
+  const { page } = desktop
+  const quote = async (text: string) => {
+    cloud.say('assistant', text)
+    await choose(desktop, text, 'Quote')
+    await page.locator('.hqbar').waitFor()
+  }
+  const quoteGoes = () => page.locator('.hqbar').waitFor({ state: 'detached' })
   await desktop.open('assistant')
-  await desktop.bubble('Quotable.').click({ button: 'right', position: { x: 20, y: 8 } })
-  await desktop.page.getByRole('menuitem', { name: 'Quote' }).click()
-  await desktop.page.locator('.hqbar').waitFor()
+
+  await quote('One.')
+  await page.locator('#file').setInputFiles({ name: 'a.txt', mimeType: 'text/plain', buffer: Buffer.from('a') })
+  await quoteGoes()
+  await page.locator('#attachPrev button').click()
+
+  await quote('Two.')
+  await page.locator('#newsession').click()
+  await page.locator('.uicfm .cfmok').click()
+  await quoteGoes()
+
+  await quote('Three.')
   await desktop.open('agent:nova')
   await desktop.say('elsewhere')
   expect(await cloud.until('text')).not.toHaveProperty('quote')
+})
+
+test('a notification takes the reader out of the search of another thread', async ({ cloud, phone }) => {
+  cloud.say('assistant', 'The key is under the mat.')
+  await phone.open('assistant')
+  await search(phone, 'under')
+  await phone.page.locator('.hs-hit').waitFor()
+  await phone.page.evaluate(() => {
+    const data = { type: 'ew_open', url: '/?b=agent:nova' }
+    navigator.serviceWorker.dispatchEvent(new MessageEvent('message', { data }))
+  })
+  await phone.page.locator('.hsearch').waitFor({ state: 'detached' })
+})
+
+test('a jump that a reconnect overtakes still arrives', async ({ cloud, device }) => {
+  cloud.say('assistant', 'The key is under the mat.')
+  past(cloud, 640, 60)
+  const phone = await openChat(await device(), 'line 640')
+  await search(phone, 'under the')
+  const answer = cloud.faults.http('/me/history', { hang: true, times: 1 })
+  const asked = phone.page.waitForRequest(/around=/)
+  await phone.page.locator('.hs-hit').click()
+  await asked
+  const histories = cloud.journal.frames('history').length
+  cloud.faults.restart()
+  await expect.poll(() => cloud.journal.frames('history').length, SOON).toBeGreaterThan(histories)
+  answer()
+  await phone.page.locator('.bubble.hflash', { hasText: 'under the mat' }).waitFor()
 })
 
 test('deleted on one device, gone on the other; a deletion that failed says so', async ({ cloud, phone, desktop }) => {

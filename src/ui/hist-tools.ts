@@ -46,8 +46,8 @@ export function initHistTools(deps: HistToolsDeps): void {
   })
 }
 
-/** Nothing of one person's messages stays open for the next. */
-function resetHistTools(): void {
+/** Nothing of one person's messages, or of one thread's, stays open for the next. */
+export function resetHistTools(): void {
   clearQuote()
   closeMsgMenu()
   searchSheet?.close()

@@ -15,8 +15,9 @@ import {
   slashRefresh,
   updateSlashDraft,
 } from '@/ui/composer-menus'
+import { clearQuote } from '@/ui/hist-tools'
 import { syncSendMode } from '@/ui/reply-stop'
-import { initStaged, renderStaged } from '@/ui/staged'
+import { hasStaged, initStaged, renderStaged } from '@/ui/staged'
 import { readAgentSkills } from '@/util/agent-skills'
 import { uKey } from '@/util/brain-id'
 import { urlTail } from '@/util/hist-entry'
@@ -45,7 +46,7 @@ export function wire(): void {
     ta,
     compose,
     attachPrev,
-    onTrayChange: syncSendMode,
+    onTrayChange,
     isGated: (thread) => blockIfNotLoggedIn() || blockIfNoConsent() || blockIfSessionResetPending(thread),
     beginSend,
     pushHist: stagedHistoryWriter(() => hist, addLive, urlTail),
@@ -61,6 +62,12 @@ export function wire(): void {
 export function followThread(): void {
   renderStaged()
   slashRefresh()
+}
+
+/** A message with attachments carries no quote. */
+function onTrayChange(): void {
+  if (hasStaged()) clearQuote()
+  syncSendMode()
 }
 
 /** The composer also stands under the list, where the files would seem to vanish. */

@@ -8,7 +8,7 @@ import { markTextSendFailed } from '@/app/text-send'
 import { initThread } from '@/app/thread'
 import { isOpenThread } from '@/net/active-brain'
 import { byId } from '@/ui/dom'
-import { clearQuote } from '@/ui/hist-tools'
+import { resetHistTools } from '@/ui/hist-tools'
 import { initJumpBottom } from '@/ui/jump-bottom'
 import { onLogChange } from '@/ui/log-patch'
 import { initMsgMenu } from '@/ui/msg-menu'
@@ -45,7 +45,7 @@ export function wireThreads(): void {
     onThreadChange: [
       () => playback.now?.leaveThread(),
       showOwnStatus,
-      clearQuote,
+      resetHistTools,
       syncSendMode,
       () => members.now?.followThread(),
       replayBrainSettings,
@@ -74,7 +74,10 @@ function showOwnStatus(): void {
 function forgetThread(thread: ThreadId): void {
   playback.now?.forgetLivesOf(thread)
   delete brainSettingsCache[thread]
-  if (isOpenThread(thread)) restOrb()
+  if (isOpenThread(thread)) {
+    restOrb()
+    resetHistTools()
+  }
   delete replyBooks.replyingByBrain[thread]
   delete agentStatusMap[agentIdOf(thread)]
 }

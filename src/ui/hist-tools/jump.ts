@@ -1,6 +1,7 @@
 /** Goes to a quoted or found message, however far back it lies. */
 
 import { t } from '@/i18n'
+import { watchIdentity } from '@/util/identity'
 import { idOf, seqOf } from '@/viewcore/chat-list'
 import { logEl } from '../bubble'
 import { startOfEntry } from '../log-patch'
@@ -21,11 +22,14 @@ export async function jumpTo(target: { seq: number; ts: number }): Promise<boole
   const jump = ++jumps
   const stamp = idOf(target)
   const line = tools.line()
+  const samePerson = watchIdentity()
   const indexOfTarget = () => tools.list().findIndex((entry) => idOf(entry) === stamp)
 
   if (indexOfTarget() < 0) {
     const answer = await tools.sync.around(line, target.seq, target.ts, knownLocally())
-    if (jump !== jumps || line !== tools.line() || (!answer.ok && answer.stale)) return false
+    if (jump !== jumps || line !== tools.line() || !samePerson()) return false
+    // A reconnect overtook the answer, and the reader is still waiting for one.
+    if (!answer.ok && answer.stale) return jumpTo(target)
     if (indexOfTarget() < 0) {
       toast(t(answer.ok ? 'hist.gone' : 'hist.jump_failed'))
       return false

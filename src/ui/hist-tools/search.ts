@@ -114,7 +114,7 @@ export function openSearch(): Sheet {
       'button',
       { class: `hs-hit ${r}`, onclick },
       h('small', null, h('bdi', null, speakerOf({ r, who: tools.whoOf({ r, brain: line }) })), ` · ${fmtTime(hit.ts)}`),
-      h('span', { dir: 'auto' }, snippet.slice(0, start), match, snippet.slice(end)),
+      h('span', null, h('bdi', null, snippet.slice(0, start), match, snippet.slice(end))),
     )
   }
 
