@@ -391,8 +391,12 @@ test('deleted on one device, gone on the other; a deletion that failed says so',
   await remove('line 1')
   await expect.poll(desktop.toast).toBe("Couldn't delete — it's still there")
 
+  const menu = phone.page.locator('.msgmenu')
+  await exactly(phone, 'line 2').click({ button: 'right' })
+  await menu.waitFor()
   await remove('line 2')
   await expect.poll(phone.bubbles).toEqual(['line 1', 'line 3'])
+  expect(await menu.count()).toBe(0)
   await phone.setOffline(true)
   await remove('line 3')
   await expect.poll(desktop.bubbles).toEqual(['line 1'])

@@ -5,6 +5,7 @@ import { copyText } from '@/util/clipboard'
 import type { HistEntry } from '@/util/hist-entry'
 import type { IconName } from './icon-names'
 import { withRoom } from './lazy'
+import { onLogChange } from './log-patch'
 import { watchKeys } from './msg-menu/keys'
 import { watchPresses } from './msg-menu/press'
 import { toast } from './notify'
@@ -34,6 +35,7 @@ export interface MsgMenuItem {
 
 export interface OpenMenu {
   el: HTMLElement
+  bubble: HTMLElement
   /** Whether its bubble has left the place where the menu was opened. */
   adrift(): boolean
   close(): void
@@ -51,6 +53,8 @@ export function initMsgMenu(log: HTMLElement): void {
   const openMenu = () => (menu?.el.isConnected ? menu : undefined)
   watchPresses(log, { openMenu, open })
   watchKeys(log, open)
+  // A message that is deleted elsewhere takes its menu along.
+  onLogChange(() => openMenu()?.bubble.isConnected === false && menu?.close())
 }
 
 /** Adds an item at the end, or in front of the one named by `before`. An item of the same id is replaced. */

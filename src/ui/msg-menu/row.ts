@@ -43,7 +43,7 @@ export function openRow(press: Press, items: MsgMenuItem[]): OpenMenu | undefine
   const release = document.activeElement instanceof HTMLTextAreaElement ? undefined : holdDialog(el, close, false)
   const bubbleTop = () => press.bubble.getBoundingClientRect().top
   const openedAt = bubbleTop()
-  return { el, close, adrift: () => Math.abs(bubbleTop() - openedAt) > ROUNDING_PX }
+  return { el, bubble: press.bubble, close, adrift: () => Math.abs(bubbleTop() - openedAt) > ROUNDING_PX }
 
   function close(): void {
     press.bubble.classList.remove('mm-held')
