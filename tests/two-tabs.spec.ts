@@ -16,6 +16,22 @@ test('without remember-me a second tab shares the session, and leaves the first 
   expect([await first.composer.inputValue(), await first.page.isVisible('#authgate')]).toEqual(['a draft', false])
 })
 
+test('a reply that one tab shows gets no dot in the other', async ({ cloud, device }) => {
+  // The first history of an empty device is no news.
+  cloud.say('assistant', 'Hello')
+  const phone = await device()
+  const other = await phone.newTab()
+  await other.connected()
+  const dots = () => other.page.getByLabel('New reply').count()
+  await phone.open('agent:nova')
+  cloud.say('agent:nova', 'News')
+  cloud.say('agent:atlas', 'More')
+  await other.row('agent:atlas').getByLabel('New reply').waitFor()
+  await expect.poll(dots).toBe(1)
+  await phone.open('agent:atlas')
+  await expect.poll(dots).toBe(0)
+})
+
 test('a line that was parked in a tab that closes is shown and sent by the other', async ({ cloud, phone }) => {
   cloud.script(() => {})
   const other = await phone.newTab()

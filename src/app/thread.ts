@@ -15,6 +15,7 @@ import {
   renderThreadAt,
   renderThreadKeep,
 } from './thread/draw'
+import { shareUnseenMarks } from './thread/new-reply'
 import { dropDeleted, HS, hist, histLineOf, loadHist } from './thread/store'
 
 export { activeBrain, setActiveBrain, uplinkBrain } from '@/net/active-brain'
@@ -48,6 +49,7 @@ export function initThread(deps: ThreadDeps): void {
   onChatShown(paintOwed)
   onLangChange(followLanguage)
   onAccountChange(followLogin)
+  shareUnseenMarks()
   initHistTools({
     ...deps.tools,
     sync: HS,

@@ -22,7 +22,7 @@ const REPLY = 1
 /** Only the app's own notices are new: the list must not say that the assistant spoke. */
 const NOTICE_ONLY = 'n'
 
-const marks = table(asRecord(local.getJson(UNSEEN_KEY)))
+const marks = table(stored())
 
 export function isUnseen(thread: ThreadId): boolean {
   return Boolean(marks[unseenKey(thread)])
@@ -50,6 +50,16 @@ export function clearUnseen(thread: ThreadId): boolean {
   return true
 }
 
+/** Another tab of this browser has set or taken away a mark. */
+export function onUnseenElsewhere(changed: () => void): void {
+  addEventListener('storage', ({ key }) => {
+    if (key !== UNSEEN_KEY) return
+    clearTable(marks)
+    Object.assign(marks, stored())
+    changed()
+  })
+}
+
 export function resetUnseen(): void {
   clearTable(marks)
   local.remove(UNSEEN_KEY)
@@ -75,6 +85,10 @@ export function freshReplyThreads(
   const answered = new Set(fresh.filter((entry) => entry.kind !== 'notice').map(keyOf))
   for (const thread of threads) if (!answered.has(thread)) noticeOnly?.add(thread)
   return threads
+}
+
+function stored(): Record<string, unknown> {
+  return asRecord(local.getJson(UNSEEN_KEY))
 }
 
 function unseenKey(thread: ThreadId): string {

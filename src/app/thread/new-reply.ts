@@ -4,7 +4,7 @@ import { t } from '@/i18n'
 import { activeBrain } from '@/net/active-brain'
 import { chatOpen } from '@/ui/hist-tools'
 import { toast } from '@/ui/notify'
-import { markUnseen } from '@/ui/unseen'
+import { clearUnseen, markUnseen, onUnseenElsewhere } from '@/ui/unseen'
 import { attempt } from '@/util/attempt'
 import { sameThread, uKey } from '@/util/brain-id'
 import { threadTitle } from '@/util/brain-name'
@@ -16,6 +16,16 @@ const TOAST_MS = 3000
 const TOAST_GAP_MS = 15_000
 
 const toastedAt = new Map<ThreadId, number>()
+
+/** What one tab shows is no news in the others. */
+export function shareUnseenMarks(): void {
+  const seeOpenThread = () => chatOpen() && !document.hidden && clearUnseen(activeBrain)
+  onUnseenElsewhere(() => {
+    seeOpenThread()
+    deps.redrawChatList()
+  })
+  document.addEventListener('visibilitychange', () => seeOpenThread() && deps.redrawChatList())
+}
 
 /** `appOnly`: nothing landed but notices of the app. */
 export function noteNewReply(thread: ThreadId, toastIt = false, appOnly = false): void {
