@@ -41,7 +41,7 @@ export const merge = figure({
   rows: {
     known: { label: 'a frame of 600 parsed and merged into 600', unit: 'ms', atMost: 16 },
     news: { label: '  … with ten new: also sorted, pruned and saved', unit: 'ms', atMost: 16 },
-    save: { label: '    of which the save, in an idle task of its own', unit: 'ms' },
+    save: { label: '    of which the save, in two idle tasks of its own', unit: 'ms' },
   },
   rounds: 3,
   async sample(stage) {
@@ -57,8 +57,10 @@ export const merge = figure({
     const known = await handlingOf(stage, FRAME.HISTORY, 2, 7, () => sendAll([]))
     await stage.page.evaluate(timeIdleTasks)
     const merged = await handlingOf(stage, FRAME.HISTORY, 0.8, 7, (n) => sendAll(messages(600 + 10 * n, 10)))
-    const save = side === 'app' ? await stage.page.evaluate(() => idleTimes) : merged.map(() => 0)
-    assert.equal(save.length, merged.length, 'Not every merge had a save of its own')
+    // A save takes two: one makes the text, the next writes it.
+    const idle = side === 'app' ? await stage.page.evaluate(() => idleTimes) : merged.flatMap(() => [0, 0])
+    assert.equal(idle.length, 2 * merged.length, 'Not every merge had a save of its own')
+    const save = merged.map((_, n) => (idle[2 * n] ?? 0) + (idle[2 * n + 1] ?? 0))
     const news = merged.map((ms, n) => ms + (save[n] ?? 0))
     if (side === 'app') {
       const kept = (await device.stored('tamsel_hist'))?.match(/\(no\. \d+\)/g)

@@ -1,4 +1,4 @@
-import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { local } from '@/net/storage'
 import { attachLifecycle, createHistPersist, PERSIST_GAP_MS, PERSIST_RETRY_MS } from './hist-persist'
 
@@ -11,8 +11,11 @@ function setUp() {
     list = next
     persister.request()
   }
-  return { save, set: storage.set }
+  return { save, set: storage.set, persister }
 }
+
+/** One idle moment makes the text, the next writes it. */
+const IDLE_MS = 2
 
 function hide(): void {
   vi.spyOn(document, 'visibilityState', 'get').mockReturnValue('hidden')
@@ -30,11 +33,11 @@ test('a burst of changes is written when the page is idle and then once more, an
   const { save, set } = setUp()
   save(1)
   expect(set).not.toHaveBeenCalled()
-  vi.advanceTimersByTime(0)
+  vi.advanceTimersByTime(IDLE_MS)
   for (let n = 2; n <= 10; n++) save(n)
-  vi.advanceTimersByTime(PERSIST_GAP_MS - 1)
+  vi.advanceTimersByTime(PERSIST_GAP_MS - IDLE_MS)
   expect(local.get('tamsel_hist')).toBe('[1]')
-  vi.advanceTimersByTime(2)
+  vi.advanceTimersByTime(2 * IDLE_MS)
   expect(local.get('tamsel_hist')).toBe('[10]')
   save(10)
   vi.runAllTimers()
@@ -61,16 +64,46 @@ test('a save that still waits when the list is wiped writes nothing', () => {
   expect(set).not.toHaveBeenCalled()
 })
 
+describe('between the two idle moments of a save', () => {
+  function setUpHalfway() {
+    const setting = setUp()
+    setting.save(1)
+    vi.advanceTimersByTime(0)
+    expect(setting.set).not.toHaveBeenCalled()
+    return setting
+  }
+
+  test('a page that goes away writes it', () => {
+    setUpHalfway()
+    window.dispatchEvent(new Event('pagehide'))
+    expect(local.get('tamsel_hist')).toBe('[1]')
+  })
+
+  test('a change is written by the next save', () => {
+    const { save } = setUpHalfway()
+    save(2)
+    vi.runAllTimers()
+    expect(local.get('tamsel_hist')).toBe('[2]')
+  })
+
+  test('a wipe leaves nothing to write', () => {
+    const { persister, set } = setUpHalfway()
+    persister.forget()
+    vi.runAllTimers()
+    expect(set).not.toHaveBeenCalled()
+  })
+})
+
 test('after a refused write the next waits long, unless the page goes away', () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const { save, set } = setUp()
   set.mockReturnValueOnce(false).mockReturnValueOnce(false)
   save(1)
-  vi.advanceTimersByTime(0)
+  vi.advanceTimersByTime(IDLE_MS)
   save(2)
-  vi.advanceTimersByTime(PERSIST_RETRY_MS - 1)
+  vi.advanceTimersByTime(PERSIST_RETRY_MS - IDLE_MS)
   expect(set).toHaveBeenCalledOnce()
-  vi.advanceTimersByTime(2)
+  vi.advanceTimersByTime(2 * IDLE_MS)
   expect(set).toHaveBeenCalledTimes(2)
   window.dispatchEvent(new Event('pagehide'))
   expect(local.get('tamsel_hist')).toBe('[2]')

@@ -27,35 +27,70 @@ export function createHistPersist({ key, get, storage = local }: PersistOptions)
   let dirty = false
   let failing = false
   let cancelWait: (() => void) | undefined
+  /** Made in one idle moment and written in the next: for a slow phone both at once are too long a task. */
+  let made: string | undefined
   let written: string | undefined
   /** On the page's own clock: setting the device's must not hold a save back. */
   let notBefore = 0
 
-  return { request, flush, stats: () => ({ ...stats }), pending: () => dirty }
+  return { request, flush, forget, stats: () => ({ ...stats }), pending: () => dirty || made !== undefined }
 
   function request(): void {
     stats.requests++
     dirty = true
-    if (cancelWait) return
-    const waitMs = notBefore - performance.now()
-    if (waitMs > 0) cancelWait = after(waitMs, flushUnnoticed)
-    else flushUnnoticed()
+    if (!cancelWait) schedule()
   }
 
-  function flushUnnoticed(): void {
+  /** Writes what is owed before it returns. */
+  function flush(): void {
+    stopWaiting()
+    if (dirty) make()
+    writeMade()
+  }
+
+  /** What was made of the value so far is nobody's any more. */
+  function forget(): void {
+    made = undefined
+  }
+
+  function schedule(): void {
+    const waitMs = notBefore - performance.now()
+    if (waitMs > 0) cancelWait = after(waitMs, makeUnnoticed)
+    else makeUnnoticed()
+  }
+
+  function makeUnnoticed(): void {
     // A hidden page has nothing to paint, and may be ended without another word.
     if (document.visibilityState === 'hidden') flush()
-    else cancelWait = whenIdle(flush)
+    else cancelWait = whenIdle(makeThenWrite)
   }
 
-  function flush(): void {
+  function makeThenWrite(): void {
+    make()
+    cancelWait = whenIdle(() => {
+      cancelWait = undefined
+      const changedSince = dirty
+      writeMade()
+      if (changedSince) schedule()
+    })
+  }
+
+  function stopWaiting(): void {
     cancelWait?.()
     cancelWait = undefined
-    if (!dirty) return
+  }
+
+  function make(): void {
     dirty = false
-    const text = attempt('hist-persist', () => JSON.stringify(get()))
-    if (text === undefined) stats.fails++
-    else if (isNews(text)) write(text)
+    made = attempt('hist-persist', () => JSON.stringify(get()))
+    if (made === undefined) stats.fails++
+  }
+
+  function writeMade(): void {
+    const text = made
+    made = undefined
+    if (text === undefined) return
+    if (isNews(text)) write(text)
     else stats.skipped++
   }
 

@@ -129,6 +129,7 @@ function localVoiceAt(thread: ThreadId, path: string): HistEntry | undefined {
 
 onWipe('local history', () => {
   setHist([])
+  persister.forget()
   setResetEpochByBrain({})
 })
 onWipe('history sync, quote, search and menu', () => HS.logout())
