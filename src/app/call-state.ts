@@ -1,5 +1,7 @@
 /** Where the call stands. It lies below the voice blocks, so that all of them, and the first screen, can ask. */
 
+import { onWipe } from '@/util/wipe'
+
 /** A call runs, on the page or in the shell. */
 export let running = false
 /** The shell's runtime carries it. */
@@ -31,6 +33,7 @@ export function setStarting(on: boolean): void {
 export function setWasRunning(on: boolean): void {
   wasRunning = on
 }
+onWipe('voice uplink', () => setWasRunning(false))
 
 export function setPttRecording(on: boolean): void {
   pttRecording = on

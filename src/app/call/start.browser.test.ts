@@ -5,6 +5,7 @@ import { userEvent } from 'vitest/browser'
 import { t } from '@/i18n'
 import { forgetFiles } from '@/net/detector/files'
 import { h } from '@/ui/dom'
+import { runWipeStep } from '@/util/wipe'
 import { blockIfNoConsent, blockIfNotLoggedIn } from '../account'
 import { initCall, onPageHidden, onPageVisible, releaseMic, startVoice, updateOrb } from '../call'
 import { setStatus } from '../head-status'
@@ -112,3 +113,13 @@ test.each(WAITS.flatMap((at) => CHANGES.map((row) => ({ at, ...row }))))(
     expect([orb.ariaLabel, openMics()]).toEqual(live ? [t('talk.end'), 1] : [t('talk.start'), 0])
   },
 )
+
+test('a call that the background ended is offered again, but not to the next person', async () => {
+  await startVoice()
+  sleepAndWake()
+  expect(setStatus).toHaveBeenLastCalledWith(t('voicecall.backagain'))
+  runWipeStep('voice uplink')
+  vi.mocked(setStatus).mockClear()
+  sleepAndWake()
+  expect(setStatus).not.toHaveBeenCalled()
+})
