@@ -59,7 +59,7 @@ function applyBrainSettings(frame: Settings): void {
   if (frame.brain) brainSettingsCache[thread] = frame
   if (thread !== uKey(activeBrain)) return
   showSettings(frame, true)
-  if (!frame.brain || typeof frame.model !== 'string') return
+  if (typeof frame.model !== 'string') return
   deps.modelSelByBrain[thread] = frame.model.slice(0, MODEL_ID_MAX_CHARS)
   deps.onModelEcho()
 }

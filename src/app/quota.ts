@@ -14,12 +14,13 @@ import type { EngineQuota, ThreadId } from '@/wire/types'
 
 export interface QuotaDeps {
   header: HTMLElement
-  /** Of the thread that the bar speaks for: null when it has none, nothing while that is not known. */
+  /** The thread that the bar speaks for. */
+  topBarBrainKey(): ThreadId
+  /** Of that thread: null when it has none, nothing while that is not known. */
   getQuota(): EngineQuota | null | undefined
   /** When the last dashboard came; 0 before the first. */
   getDashAt(): number
-  agentUnavailNow(surface: Surface): boolean
-  effectiveBrainKey(): ThreadId
+  agentUnavailNow(surface: Surface, thread: ThreadId): boolean
 }
 
 const QUOTA_STALE_MS = 120_000
@@ -64,8 +65,8 @@ onWipe('quota, depth, own key and push', () => {
 
 /** Nothing for an agent that has no source for its quota. */
 function currentView(): BarView | undefined {
-  const thread = deps.effectiveBrainKey()
-  if (deps.agentUnavailNow('quota')) return thread === 'assistant' ? bareView(t('quota.loading')) : undefined
+  const thread = deps.topBarBrainKey()
+  if (deps.agentUnavailNow('quota', thread)) return thread === 'assistant' ? bareView(t('quota.loading')) : undefined
   if (thread !== awaited.thread) awaited = { thread, since: Date.now() }
   const quota = deps.getQuota()
   if (quota) return quotaView(quota)

@@ -62,9 +62,9 @@ export function modelSwitchApplies(thread: ThreadId): boolean {
   return isAgentThread(thread) && agentKindFamily(akindOf(thread)) !== undefined
 }
 
-/** Whoever does the open thread's thinking has no true source for `surface`. */
-export function agentUnavailNow(surface: Surface): boolean {
-  return isUnavailable(normUnavailable(unavailByBrain[uKey(effectiveBrainKey())]), surface)
+/** The agent of that thread, or whoever does the open thread's thinking, has no true source for `surface`. */
+export function agentUnavailNow(surface: Surface, thread = effectiveBrainKey()): boolean {
+  return isUnavailable(normUnavailable(unavailByBrain[uKey(thread)]), surface)
 }
 
 /** The thinking depths of the open thread itself, also while another does its thinking. */

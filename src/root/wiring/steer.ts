@@ -30,7 +30,7 @@ import { ViewCompact } from '@/viewcore/compact-rule'
 import { FRAME } from '@/wire/frames'
 import type { FrameHandlers } from '@/wire/types'
 import { leaveChatStop } from '../audio'
-import { effectiveBrainKey, topBarBrainKey } from '../delegation'
+import { topBarBrainKey } from '../delegation'
 import { updateBrainModel } from '../header'
 import { agentCtxOfBrain, agentUnavailNow, effortCapsNow, loginRowOf, modelOf, modelSwitchApplies } from '../roster'
 import {
@@ -105,7 +105,7 @@ function wireUsage(header: HTMLElement): void {
   const getDashAt = () => root.dashAt
   const getQuota = () => quotaByBrain[uKey(topBarBrainKey())]
   initUsageRing({
-    bar: initQuota({ header, getQuota, getDashAt, agentUnavailNow, effectiveBrainKey }),
+    bar: initQuota({ header, topBarBrainKey, getQuota, getDashAt, agentUnavailNow }),
     headRight: byId('hright'),
     getDashAt,
     live: (thread) => usageByBrain[uKey(thread)],
