@@ -2,6 +2,7 @@
 
 import { flatten } from '@/util/pcm'
 import { asList, asRecord, parseJson } from '@/util/read'
+import { deleteEntry } from '../cloud/history'
 import { type Device, expect } from './support/journey'
 import { bar, bars, remembered, test, watchNotices } from './support/listener'
 import { level } from './support/output-recorder'
@@ -350,6 +351,15 @@ test('a new topic takes a streaming reply with it', async ({ cloud, phone, ear }
   cloud.faults.send({ type: 'clear_brain', brain: 'assistant' })
   await expect.poll(ear.sounding).toBe(false)
   expect([await phone.bubbles(), await busy(phone)]).toEqual([[], false])
+})
+
+test('a message that is deleted while it plays falls silent', async ({ cloud, phone, ear }) => {
+  const stored = cloud.say('assistant', { kind: 'voice', text: 'Regretted.', urls: [voiceFile(cloud, ENDLESS)] })
+  await bar(phone, 'Regretted.').click()
+  await expect.poll(ear.sounding).toBe(true)
+  deleteEntry(cloud.me, stored)
+  await expect.poll(ear.sounding).toBe(false)
+  expect(await phone.bubbles()).toEqual([])
 })
 
 test('a reply that is stopped elsewhere plays out, and lets go of the player when its entry comes', async ({

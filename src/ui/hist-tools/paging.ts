@@ -87,8 +87,11 @@ function showChanges(): void {
   const nextStep = changes.has('page') && chatOpen() && PAGING.stillAtTop()
   changes.clear()
   const from = currentFrom(tools.list())
+  const playing = logEl.querySelector<HTMLElement>('.voice.playing')
   if (!rowsOnly) tools.renderKeep(nextStep ? Math.max(0, from - WIN_STEP) : from)
   else if (chatOpen()) redrawRows(from)
+  // A tap stops a voice, and a deleted one can no longer be tapped.
+  if (playing?.isConnected === false) playing.click()
 }
 
 function redrawRows(from: number): void {
