@@ -40,6 +40,21 @@ test('a key outlives a change of the count, and answers no question but its own'
   expect(answered()).toEqual([])
 })
 
+test('the keyboard stays at the bar while questions wait, and then goes back to where it was', async () => {
+  const field = document.body.appendChild(h('input'))
+  field.focus()
+  ask('a')
+  ask('b')
+  const places = [document.activeElement]
+  for (const wait of [0, 600]) {
+    await pass(wait)
+    document.querySelector<HTMLElement>(ALLOW)?.focus()
+    await tap(ALLOW)
+    places.push(document.activeElement)
+  }
+  expect(places).toEqual([field, document.getElementById('askhuman'), field])
+})
+
 test('a lost line is marked, and a question without words is not asked', () => {
   ask('blank', { question: '\u200b' })
   ask('a', { question: '1\n2\n3\n4\nrm -r /' })

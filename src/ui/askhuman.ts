@@ -31,7 +31,9 @@ const bar = h('div', {
   role: 'alertdialog',
   'aria-live': 'assertive',
   ...labels,
+  tabindex: -1,
   hidden: true,
+  onfocusin,
 })
 const more = h('span', { class: 'ah-more' })
 
@@ -40,6 +42,8 @@ let shown: Question | undefined
 let sending: Question | undefined
 let lastLeftAt = Number.NEGATIVE_INFINITY
 let deafUntil = 0
+/** Where the keyboard was before it came to the bar. */
+let cameFrom: HTMLElement | undefined
 
 export function initAskHuman(): void {
   document.body.append(bar)
@@ -72,10 +76,13 @@ export function expireStaleAsks(): void {
 }
 
 export function renderAskHuman(): void {
+  const hadFocus = bar.contains(document.activeElement)
   bar.replaceChildren(...(shown ? partsOf(shown) : []))
   bar.classList.toggle('ah-handoff', shown?.kind === 'handoff')
   bar.hidden = !shown
   drawCount()
+  // To the bar and not to a key: the next question has not been read yet.
+  if (hadFocus) (shown ? bar : cameFrom)?.focus({ preventScroll: true })
 }
 
 export function resetAskHuman(): void {
@@ -84,6 +91,10 @@ export function resetAskHuman(): void {
   lastLeftAt = Number.NEGATIVE_INFINITY
 }
 onWipe('approval requests', resetAskHuman)
+
+function onfocusin({ relatedTarget }: FocusEvent): void {
+  if (relatedTarget instanceof HTMLElement && !bar.contains(relatedTarget)) cameFrom = relatedTarget
+}
 
 function keepOnly(test: (question: Question) => boolean): void {
   queue = queue.filter(test)

@@ -63,10 +63,11 @@ function keepFocusIn(el: HTMLElement, tab: KeyboardEvent): void {
   const areas = [el, ...above.filter(isInFront)].map((area) => ({ area, stops: stopsIn(area) }))
   if (tab.shiftKey) for (const { stops } of areas.reverse()) stops.reverse()
   const focused = document.activeElement
-  const at = areas.findIndex(({ area }) => area !== focused && area.contains(focused))
-  if (at >= 0 && focused !== areas[at]?.stops.at(-1)) return
+  const at = areas.findIndex(({ area }) => area.contains(focused))
+  const isAtStart = focused === areas[at]?.area
+  if (at >= 0 && !isAtStart && focused !== areas[at]?.stops.at(-1)) return
   tab.preventDefault()
-  const [next] = [...areas.slice(at + 1), ...areas].flatMap(({ stops }) => stops)
+  const [next] = [...areas.slice(isAtStart ? at : at + 1), ...areas].flatMap(({ stops }) => stops)
   next?.focus()
 }
 

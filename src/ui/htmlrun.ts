@@ -65,9 +65,10 @@ export function createRunPane(onClose: () => void) {
     const html = fetched instanceof Blob ? await fetched.text().catch(() => undefined) : cached
     if (signal.aborted) return
     if (html === undefined) {
-      const reason = fetched === 'auth' ? 'auth' : 'err'
-      showOnly(root, lines[reason], reason === 'err' && item.url !== '' && systemKey)
-      note({ mode: 'blocked', reason })
+      const refused = fetched === 'auth'
+      if (fetched instanceof Blob) console.warn('[htmlrun]', 'read failed')
+      showOnly(root, refused ? lines.auth : lines.err, !refused && item.url !== '' && systemKey)
+      note({ mode: 'blocked', reason: fetched instanceof Blob ? 'read' : fetched })
       return
     }
     remember(item.url, html)
