@@ -133,6 +133,17 @@ test("a swipe at the composer's height is ours too, and one over the search is n
   expect(await places(page)).toBe('list')
 })
 
+test('a menu that a press at the edge has opened stays with the chat', async ({ phone, cloud }) => {
+  cloud.say('assistant', 'Press here')
+  await phone.open('assistant')
+  const { y, height } = (await phone.bubble('Press here').boundingBox()) ?? { y: 0, height: 0 }
+  const finger = await touch(phone, 18, y + height / 2)
+  await phone.page.locator('.msgmenu').waitFor()
+  await finger.move(250)
+  await finger.lift()
+  expect([await places(phone.page), await phone.page.locator('.msgmenu').count()]).toEqual(['list', 0])
+})
+
 test('a finger that goes down the edge scrolls the conversation', async ({ phone, cloud }) => {
   for (let line = 1; line <= 30; line++) cloud.say('assistant', `Line ${line}`)
   await phone.open('assistant')

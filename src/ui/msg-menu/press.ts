@@ -60,6 +60,8 @@ export function watchPresses(log: HTMLElement, { openMenu, open }: Menu): void {
 
   function onMove({ pointerId, clientX, clientY }: PointerEvent): void {
     if (press?.pointer === pointerId && Math.hypot(clientX - press.x, clientY - press.y) > SLOP_PX) cancelPress()
+    // The finger that opened the menu has gone on to pull the page away.
+    if (spent && document.body.dataset.swipe) dismiss()
   }
 
   function onLift({ type, pointerId, timeStamp }: PointerEvent): void {
