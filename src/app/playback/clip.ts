@@ -1,5 +1,6 @@
 /** The sound of one message: its addresses, and the decoded audio for as long as there is room for it. */
 
+import { download } from '@/net/download'
 import { fetchMediaBytes } from '@/net/media-src'
 import { concatBuffers, ctxGen, ensureCtx, f32toBuf } from '@/ui/audio-context'
 import { audioBytes, capBytes } from '@/util/audio-cap'
@@ -24,6 +25,8 @@ export interface Clip {
 const AUDIO_CAP_BYTES = 48 * 1024 * 1024
 /** Together long enough to outlast a restart of the service. */
 const RETRY_WAITS_MS = [300, 600, 900, 1300, 1800, 2400, 3200]
+/** A sentence that hangs on a dead line would keep every later voice waiting. */
+const STALLED_MS = 20_000
 const NO_CONTEXT = -1
 const NOT_FOUND = 404
 
@@ -77,9 +80,10 @@ export async function ensureDecoded(clip: Clip, signal: AbortSignal): Promise<vo
 /** One try. Null: the network, the file or the decoder failed. */
 export async function fetchSound(url: string, signal?: AbortSignal): Promise<AudioBuffer | 'gone' | null> {
   try {
-    const answer = await fetchMediaBytes(url, { signal })
-    if (!answer.ok) return answer.status === NOT_FOUND ? 'gone' : null
-    const bytes = await answer.arrayBuffer()
+    const request = (ended: AbortSignal) => fetchMediaBytes(url, { signal: ended })
+    const { ok, status, body } = await download(request, { stalledMs: STALLED_MS, signal })
+    if (!ok) return status === NOT_FOUND ? 'gone' : null
+    const bytes = await new Blob(body).arrayBuffer()
     return (await ensureCtx()?.decodeAudioData(bytes)) ?? null
   } catch {
     return null

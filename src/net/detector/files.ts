@@ -1,6 +1,6 @@
 /** The detector's three files: fetched at the first call, kept for as long as the page lives. */
 
-import { after } from '@/util/wait'
+import { download } from '../download'
 import { VAD_FILES } from './names'
 
 export interface DetectorFiles {
@@ -37,30 +37,21 @@ export function forgetFiles(): void {
 
 async function fetchAll(): Promise<DetectorFiles> {
   const [worker, worklet, weights] = await Promise.all([
-    download(VAD_FILES.worker, 'text/javascript'),
-    download(VAD_FILES.worklet, 'text/javascript'),
-    download(VAD_FILES.weights, ''),
+    fetchFile(VAD_FILES.worker, 'text/javascript'),
+    fetchFile(VAD_FILES.worklet, 'text/javascript'),
+    fetchFile(VAD_FILES.weights, ''),
   ])
   return { worker: URL.createObjectURL(worker), worklet: URL.createObjectURL(worklet), weights }
 }
 
-async function download(path: string, type: string): Promise<Blob> {
-  const stalled = new AbortController()
-  const watch = () => after(STALLED_MS, () => stalled.abort())
-  let stopWatching = watch()
-  try {
-    const { ok, status, body } = await fetch(path, { signal: stalled.signal })
-    if (!ok || !body) throw new Error(`${path} answered ${status}`)
-    const reader = body.getReader()
-    const chunks: BlobPart[] = []
-    for (let chunk = await reader.read(); !chunk.done; chunk = await reader.read()) {
-      chunks.push(chunk.value)
-      stopWatching()
-      stopWatching = watch()
-      for (const tell of watchers) tell()
-    }
-    return new Blob(chunks, { type })
-  } finally {
-    stopWatching()
+async function fetchFile(path: string, type: string): Promise<Blob> {
+  const onProgress = () => {
+    for (const tell of watchers) tell()
   }
+  const { ok, status, body } = await download((signal) => fetch(path, { signal }), {
+    stalledMs: STALLED_MS,
+    onProgress,
+  })
+  if (!ok) throw new Error(`${path} answered ${status}`)
+  return new Blob(body, { type })
 }
