@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import * as audio from './audio-context'
+import { initSfx, SFX } from './sfx'
 
 /** A phone's audio, which does what no desktop engine can be made to do. */
 class PhoneContext extends AudioContext {
@@ -84,4 +85,17 @@ test('from the hand-over on the page makes no context, until the shell gives the
   expect([audio.f32toBuf(new Float32Array(9), 16_000), await resume(), audio.getCtx()]).toEqual([null, false, null])
   world.native = false
   expect(await resume()).toBe(true)
+})
+
+test('tones that nobody could hear are not made up for when the context wakes', () => {
+  initSfx(audio.toneCtx)
+  const notes = vi.spyOn(OscillatorNode.prototype, 'start')
+  PhoneContext.wakes = false
+  const context = audio.ensureCtx()
+  SFX.receive()
+  SFX.receive()
+  expect(notes).not.toHaveBeenCalled()
+  Object.assign(context ?? {}, { told: 'running' })
+  SFX.receive()
+  expect(notes).toHaveBeenCalledTimes(2)
 })

@@ -41,9 +41,12 @@ export function getCtx(): AudioContext | null {
   return ctx
 }
 
-/** Tones never open a second audio session beside a native call's. */
+/**
+ * Tones never open a second audio session beside a native call's. And in a context that sleeps they would pile up, to
+ * sound all at once when it wakes.
+ */
 export function toneCtx(): AudioContext | null {
-  return deps.nativeOwns() ? null : ctx
+  return deps.nativeOwns() || !ctxRunning() ? null : ctx
 }
 
 export function ctxRunning(): boolean {

@@ -35,7 +35,7 @@ function play({ hertz, stepSec = 0, lengthSec, wave = 'sine', gain, vibrateMs }:
   // Before the first touch a browser refuses, with a complaint in the console.
   if (vibrateMs && navigator.userActivation?.hasBeenActive !== false) navigator.vibrate?.(vibrateMs)
   const ctx = getCtx()
-  if (!ctx || ctx.state === 'closed') return
+  if (!ctx) return
   for (const [n, frequency] of hertz.entries()) {
     const at = ctx.currentTime + n * stepSec
     const note = new OscillatorNode(ctx, { type: wave, frequency })
