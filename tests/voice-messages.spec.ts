@@ -81,6 +81,25 @@ test('a second tap ends the chain; a drag seeks; the keyboard plays and stops', 
   await expect.poll(levels).toEqual([0.2, 0.1, 0.4])
 })
 
+test('the latest tap counts, whichever message loads first', async ({ cloud, phone, ear }) => {
+  const [slow = ''] = said(cloud, 'Slow.', level(0.1, 200))
+  const [wanted = ''] = said(cloud, 'Wanted.', level(0.2, 200))
+  said(cloud, 'Below.', level(0.3, 200))
+  const releases = [slow, wanted].map((path) => cloud.faults.http(path, { hang: true }))
+  for (const [words, path] of [
+    ['Slow.', slow],
+    ['Wanted.', wanted],
+  ] as const) {
+    await bar(phone, words).click()
+    await expect.poll(() => requestsTo(cloud, path)).toBe(1)
+  }
+  releases[0]?.()
+  await expect.poll(() => bar(phone, 'Slow.').getAttribute('aria-busy')).toBe(null)
+  releases[1]?.()
+  await expect.poll(ear.heard).toEqual([[0.2, 200]])
+  expect(await bars(phone)).toEqual(['unheard 1″', '1″', 'unheard …'])
+})
+
 test('a message without sound says why, and counts as heard only when there is none to be had', async ({
   cloud,
   device,

@@ -25,6 +25,8 @@ const TONE_LEAD_SEC = 0.12
 const FALLBACK_TOAST_MS = 3000
 
 const handles = new WeakMap<Element, VoiceBubble>()
+/** The latest tap counts: what is still loading for an earlier one comes too late, and a chain goes no further. */
+let taps = 0
 
 /** The handle of a message in the log. */
 export function handleOf(bubble: Element | undefined): VoiceBubble | undefined {
@@ -94,6 +96,7 @@ export function addVoiceBubble(side: Side, unread: boolean, brain: ThreadId = ac
 function onTap(handle: VoiceBubble, clip: Clip): void {
   // Before any wait, or the tap no longer counts as its cause.
   armSilencer(true)
+  taps++
   const { live } = handle
   if (handle.el.classList.contains('playing')) SPK.stop()
   else if (deps.NVC.owns()) void playInCall(handle, clip.urls)
@@ -117,13 +120,14 @@ async function whenAwake(step: () => unknown): Promise<void> {
 
 async function playAlone(handle: VoiceBubble, clip: Clip): Promise<void> {
   const signal = playbackSignal()
+  const tap = taps
   await load(handle, clip, signal)
   // An iPhone's context can lose the power to decode. A new one is worth a try, unless a voice is using this one.
-  if (!signal.aborted && !clip.audio && !knownSilent(clip) && !aiIsSpeaking()) {
+  if (!signal.aborted && tap === taps && !clip.audio && !knownSilent(clip) && !aiIsSpeaking()) {
     closeCtx()
     await load(handle, clip, signal)
   }
-  if (signal.aborted) return
+  if (signal.aborted || tap !== taps) return
   const { audio } = clip
   if (!audio) return showTextInstead(handle, clip)
   await whenAwake(() => {
@@ -135,9 +139,10 @@ async function playAlone(handle: VoiceBubble, clip: Clip): Promise<void> {
 async function playFull(handle: VoiceBubble, clip: Clip, tapped: boolean): Promise<boolean> {
   stopPlayback('manual_replay')
   const signal = playbackSignal()
+  const tap = taps
   await load(handle, clip, signal)
-  if (signal.aborted) return false
-  if (clip.audio && ctxRunning()) return playBuffer(clip.audio, handle)
+  if (signal.aborted || tap !== taps) return false
+  if (clip.audio && ctxRunning()) return (await playBuffer(clip.audio, handle)) && tap === taps
   if (knownSilent(clip)) handle.markRead()
   if (tapped && clip.audio) setError(t('voice.not_up'))
   else if (tapped) showTextInstead(handle, clip)
