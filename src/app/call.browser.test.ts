@@ -5,9 +5,9 @@ import { ctxDead, getCtx } from '@/ui/audio-context'
 import { h } from '@/ui/dom'
 import { initNotify } from '@/ui/notify'
 import { asList, asRecord, parseJson } from '@/util/read'
-import { hangUp, initCall, onPageHidden, releaseMic, startVoice } from './call'
+import { hangUp, initCall, onPageHidden, onPageVisible, pttDown, releaseMic, startVoice } from './call'
 import type { CallDeps } from './call/deps'
-import { nativeCallRunning, running } from './call-state'
+import { nativeCallRunning, pttRecording, running, starting } from './call-state'
 
 vi.mock('@/net/detector', () => ({ createDetector: vi.fn(), loadDetector: async () => {} }))
 vi.mock('./account', { spy: true })
@@ -129,9 +129,21 @@ test.each([
   CALLKA.available.mockReturnValue(keepAlive.available)
   CALLKA.start.mockResolvedValue(keepAlive.holds)
   CALLKA.held.mockReturnValue(keepAlive.holds)
+  const screenLock = vi.spyOn(navigator.wakeLock, 'request').mockRejectedValue(new Error('none here'))
   slowDetector().arrive()
   await startVoice()
   expect([running, errorLine.textContent === t('voicecall.native_fallback')]).toEqual([true, keepAlive.warned])
   onPageHidden()
   expect(running).toBe(keepAlive.holds)
+  // Hiding has cost it the lock on the screen.
+  onPageVisible()
+  expect(screenLock).toHaveBeenCalledTimes(keepAlive.holds ? 2 : 1)
+})
+
+test('a hold outside a call opens no second microphone beside a call that is starting', async () => {
+  slowDetector()
+  void startVoice()
+  await vi.advanceTimersByTimeAsync(0)
+  await pttDown()
+  expect([starting, pttRecording]).toEqual([true, false])
 })

@@ -12,6 +12,7 @@
 
 import { setStatus } from '@/app/head-status'
 import { t } from '@/i18n'
+import { keepAwake } from '@/ui/silencer'
 import { CSW } from './call/deafness'
 import { type CallDeps, deps, setCallDeps } from './call/deps'
 import { updateOrb } from './call/phase'
@@ -56,5 +57,7 @@ export function onPageVisible(): void {
   if (!deps.NVC.owns()) endStartGrace()
   stopForBackground()
   CSW.resume(Date.now())
+  // The browser has dropped the lock of a call that went on in the background.
+  if (running) keepAwake()
   if (wasRunning) setStatus(t('voicecall.backagain'))
 }

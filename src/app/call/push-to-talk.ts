@@ -11,7 +11,7 @@ import { setError, toast } from '@/ui/notify'
 import { markStagedRiding } from '@/ui/staged'
 import { downTo16k, flatten } from '@/util/pcm'
 import { asRecord, asText, messageOf } from '@/util/read'
-import { pttRecording, setPttRecording } from '../call-state'
+import { callUnderWay, pttRecording, setPttRecording } from '../call-state'
 import { getMicStream, refreshMics, stopTracks } from '../mic'
 import { NA } from '../platform'
 import { pushVoiceInput } from '../voice-uplink'
@@ -31,7 +31,8 @@ const FAILURE_MS = 9000
 let hold: Hold | undefined
 
 export async function pttDown(): Promise<void> {
-  if (pttRecording) return
+  // A call that starts would run on beside it, and take the key's way up for its own.
+  if (pttRecording || callUnderWay()) return
   const mine: Hold = { blocks: [] }
   setHold(mine)
   try {
