@@ -1,28 +1,42 @@
 /** Says what is new to a screen reader. The log itself stays silent: every redraw would be read out whole. */
 
+import { after } from '@/util/wait'
 import { onWipe } from '@/util/wipe'
 import { h } from './dom'
 
 /** Long enough to be picked up; afterwards the words would only be met twice by someone who walks the page. */
 const KEEP_MS = 5000
-export const ANNOUNCED_MAX = 10
+/** Nobody is read to faster than this, and every addition costs the whole page a layout. */
+const GAP_MS = 500
+const ANNOUNCED_MAX = 10
 
 let region: HTMLElement | undefined
+let waiting: string[] = []
+let cancelGap: (() => void) | undefined
 let sweepTimer = 0
 
 export function initAnnouncer(liveRegion: HTMLElement): void {
   region = liveRegion
 }
 
-export function announce(text: string): void {
-  if (!region || !text) return
-  if (region.childElementCount >= ANNOUNCED_MAX) region.firstElementChild?.remove()
-  region.append(h('p', null, text))
+/** In a flood only the latest are told. */
+export function announce(...texts: string[]): void {
+  waiting = [...waiting, ...texts.filter(Boolean)].slice(-ANNOUNCED_MAX)
+  if (!cancelGap) tellWaiting()
+}
+
+function tellWaiting(): void {
+  cancelGap = undefined
+  if (!region || waiting.length === 0) return
+  region.append(...waiting.splice(0).map((text) => h('p', null, text)))
+  while (region.childElementCount > ANNOUNCED_MAX) region.firstElementChild?.remove()
+  cancelGap = after(GAP_MS, tellWaiting)
   clearTimeout(sweepTimer)
   sweepTimer = window.setTimeout(silenceAnnouncer, KEEP_MS)
 }
 
 function silenceAnnouncer(): void {
+  waiting = []
   region?.replaceChildren()
 }
 onWipe('watchdogs and notices', silenceAnnouncer)

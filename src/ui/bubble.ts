@@ -6,7 +6,7 @@ import { countArrival, initScroll, mayTrim, pinInNextFrame } from './bubble/scro
 import { h, setAttr, setText } from './dom'
 import { renderMarkdown } from './mdrender'
 
-export { ANNOUNCED_MAX, announce, initAnnouncer } from './announce'
+export { announce, initAnnouncer } from './announce'
 export {
   backToBottom,
   holdScroll,

@@ -26,9 +26,18 @@ export function decodeBase64Url(text: string): string {
   return atob(base64.padEnd(Math.ceil(base64.length / 4) * 4, '='))
 }
 
+/** Asked for with every line that is sent, and of one token nearly always. */
+let latest: { token: string; claims: Record<string, unknown> } | undefined
+
 function claimsOf(token: string | null | undefined): Record<string, unknown> {
+  if (!token) return {}
+  if (latest?.token !== token) latest = { token, claims: readClaims(token) }
+  return latest.claims
+}
+
+function readClaims(token: string): Record<string, unknown> {
   try {
-    return asRecord(JSON.parse(decodeBase64Url(token?.split('.')[0] ?? '')))
+    return asRecord(JSON.parse(decodeBase64Url(token.split('.')[0] ?? '')))
   } catch {
     return {}
   }

@@ -2,7 +2,7 @@
 
 import { activeBrain } from '@/net/active-brain'
 import { ackRenderedReplies } from '@/net/reply-ack'
-import { ANNOUNCED_MAX, announce } from '@/ui/bubble'
+import { announce } from '@/ui/bubble'
 import { chatOpen, onSyncChange } from '@/ui/hist-tools'
 import { endThinking } from '@/ui/thinkline'
 import { freshReplyThreads } from '@/ui/unseen'
@@ -81,7 +81,7 @@ function showNews(landed: HistEntry[], before: ReadonlySet<HistEntry>): void {
   if (replies.length > 0) endThinking()
   renderNews(interimLandedOnly(landed, inOpenThread))
   const unheard = chatOpen() ? replies.filter((reply) => !before.has(reply)) : []
-  for (const reply of unheard.slice(-ANNOUNCED_MAX)) announce(shownText(reply))
+  announce(...unheard.map(shownText))
 }
 
 function noteFreshReplies(before: HistEntry[], landed: HistEntry[]): void {
