@@ -8,7 +8,7 @@
  */
 
 import './root/blocks'
-import { boot, markStarting } from './root/boot'
+import { boot, markStarting, onceShown } from './root/boot'
 import { wireConsent } from './root/consent'
 import { wireDispatch } from './root/dispatch'
 import { wirePageLife } from './root/page-life'
@@ -27,24 +27,28 @@ import { wireThreads } from './root/wiring/threads'
 import { wireTranscript } from './root/wiring/transcript'
 import { attempt } from './util/attempt'
 
-markStarting()
+onceShown(start)
 
-// The wiring is one stretch: no frame, tap or timer comes in between.
-wireLang() // the display language
-wireKit() // toast, error line, press feedback
-wireTranscript() // the message log and the delivery ledger
-wireHeader() // status line, thinking line, the names of threads
-wireAccount() // who is signed in, and the gate
-wireLine() // the outbox and the choice of backend
-wireThreads() // history, and the thread on screen
-wireSending() // the composer, replies, the stop key
-wireTalk() // the call button
-wireRoster() // computers, agents, the home list
-attempt('navigation', wireNavigation) // list, chat and "Me"
-attempt('settings', wireSettings) // the settings page
-wirePageLife() // hiding, waking, the on-screen keyboard
-wireConsent() // the data-consent screen
-wireWelcome() // an empty conversation, and the composer's mode
-wireDispatch() // a handler for each frame
+function start(): void {
+  markStarting()
 
-void boot()
+  // The wiring is one stretch: no frame, tap or timer comes in between.
+  wireLang() // the display language
+  wireKit() // toast, error line, press feedback
+  wireTranscript() // the message log and the delivery ledger
+  wireHeader() // status line, thinking line, the names of threads
+  wireAccount() // who is signed in, and the gate
+  wireLine() // the outbox and the choice of backend
+  wireThreads() // history, and the thread on screen
+  wireSending() // the composer, replies, the stop key
+  wireTalk() // the call button
+  wireRoster() // computers, agents, the home list
+  attempt('navigation', wireNavigation) // list, chat and "Me"
+  attempt('settings', wireSettings) // the settings page
+  wirePageLife() // hiding, waking, the on-screen keyboard
+  wireConsent() // the data-consent screen
+  wireWelcome() // an empty conversation, and the composer's mode
+  wireDispatch() // a handler for each frame
+
+  void boot()
+}

@@ -23,6 +23,8 @@ interface Window {
   StagedRollout?: typeof import('./ota/rollout')
   createMobileOta?: typeof import('./ota/bundles').createMobileOta
   __uvraNativeSurfaceLive?: boolean
+  /** Ends the page's own care of the text field, and returns the lines that were sent in it. */
+  takeFirstWords?: () => string[]
   /** Only in newer engines. */
   Temporal?: { Now: { timeZoneId(): string } }
 }

@@ -34,22 +34,37 @@ test.for([
   await phone.row('agent:atlas').waitFor()
 })
 
-test('no field takes words before the app can send them', async ({ device, cloud }) => {
-  const phone = await device({ path: null })
-  const { page } = phone
+test('what is written before the app is here shows at once, and goes out when it is', async ({ device, cloud }) => {
+  const phone = await device({ path: null, input: 'voice' })
+  const { page, composer } = phone
   const held = hold()
+  cloud.script(() => {})
   await page.route(APP_SCRIPT, (route) => held.over.then(() => route.continue()))
   await page.goto('/', { waitUntil: 'commit' })
-  await page.locator('#cosmos-home-title').waitFor()
-  await page.locator('#ta').focus()
-  await page.keyboard.type('Too early\n')
-  expect([await page.isVisible('#ta'), await page.inputValue('#ta')]).toEqual([false, ''])
+  await page.click('#vtoggle')
+  for (const words of ['One', 'Two']) {
+    await phone.say(words)
+    await phone.bubble(words).waitFor()
+  }
+  await composer.fill('A draft')
 
   held.end()
-  await page.fill('#ta', 'In time')
-  await page.keyboard.press('Enter')
-  await expect.poll(() => cloud.texts('assistant')).toContain('In time')
+  await expect.poll(() => cloud.texts('assistant')).toEqual(['One', 'Two'])
+  await phone.connected()
+  expect([await phone.bubbles(), await composer.inputValue()]).toEqual([['One', 'Two'], 'A draft'])
 })
+
+test.for([{ account: null }, { consented: false }])(
+  'who will meet a gate has no field: %o',
+  async (who, { device }) => {
+    const { page } = await device({ path: null, input: 'voice', ...who })
+    await page.route(APP_SCRIPT, () => {})
+    await page.goto('/', { waitUntil: 'commit' })
+    await page.locator('#english').waitFor({ state: 'attached' })
+    await page.locator('#cosmos-home-title').waitFor()
+    expect([await page.isVisible('#vtoggle'), await page.isVisible('#ta')]).toEqual([false, false])
+  },
+)
 
 test("inside a shell, the bridge's runtime has run before the app, however late it comes", async ({ device }) => {
   const { page, context } = await device({ path: null })

@@ -10,6 +10,8 @@ import type { Stage } from '../stage'
 const SLOW_LINE = { offline: false, latency: 150, downloadThroughput: 1_600_000 / 8, uploadThroughput: 750_000 / 8 }
 const EARLIER_MESSAGES = 30
 const LINE = 'Are you there?'
+/** The app starts with the call button. The figures tap its keyboard key themselves, as soon as it answers. */
+const OWN_KEY = { input: 'voice' } as const
 
 declare global {
   var usableAt: Promise<number>
@@ -20,7 +22,7 @@ export const script = scriptIn('en-US', 'English')
 export const scriptRu = scriptIn('ru', 'Russian')
 export const fast = startOn('fast line')
 export const slow = startOn('slow line', SLOW_LINE)
-export const slowRu = { ...startOn('slow line, Russian', SLOW_LINE), device: { locale: 'ru' } }
+export const slowRu = { ...startOn('slow line, Russian', SLOW_LINE), device: { ...OWN_KEY, locale: 'ru' } }
 export const returning = returnOn('fast line')
 export const returningSlow = returnOn('slow line', SLOW_LINE)
 export const returningGone = returnOn('no line', { ...SLOW_LINE, offline: true })
@@ -29,7 +31,7 @@ function scriptIn(locale: string, language: string): Figure {
   return figure({
     rows: { bytes: { label: `script to a usable composer, gzip, ${language}`, unit: 'kB', atMost: 100 } },
     rounds: 1,
-    device: { locale },
+    device: { ...OWN_KEY, locale },
     async sample(stage) {
       const { usable } = await start(stage, SLOW_LINE)
       const { inline, files } = await stage.page.evaluate(scriptsAskedForBy, usable)
@@ -48,6 +50,7 @@ function startOn(name: string, line?: typeof SLOW_LINE): Figure {
       received: { label: '  … and the service has acknowledged that line', unit: 'ms', ...target },
     },
     rounds: 7,
+    device: OWN_KEY,
     sample: (stage) => start(stage, line),
   })
 }
@@ -57,7 +60,7 @@ function returnOn(name: string, line?: typeof SLOW_LINE): Figure {
   return figure({
     rows: { usable: { label: `returning: list and usable composer, ${name}`, unit: 'ms', timesFloor: 2.5 } },
     rounds: 7,
-    device: { worker: true },
+    device: { ...OWN_KEY, worker: true },
     async sample(stage) {
       const { side, cloud, device, page, devtools, path } = stage
       await keepConversation(stage)
@@ -66,7 +69,7 @@ function returnOn(name: string, line?: typeof SLOW_LINE): Figure {
       // Still the same process, which is the one that is slowed.
       await page.goto('/version.json')
 
-      await page.addInitScript(pressEnterUntilTaken, LINE)
+      await page.addInitScript(pressEnterUntilTaken, { words: LINE, behind: side === 'app' ? '.chatrow' : '#log' })
       await devtools.send('Network.enable')
       if (side === 'app' && line) {
         await devtools.send('Network.emulateNetworkConditions', line)
@@ -90,7 +93,7 @@ async function keepConversation({ cloud, page, store }: Stage): Promise<void> {
 async function start(stage: Stage, line?: typeof SLOW_LINE) {
   const { cloud, device, page, devtools, path } = stage
   await keepConversation(stage)
-  await page.addInitScript(pressEnterUntilTaken, LINE)
+  await page.addInitScript(pressEnterUntilTaken, { words: LINE, behind: '#ta' })
   await devtools.send('Network.enable')
   if (line) await devtools.send('Network.emulateNetworkConditions', line)
 
@@ -102,8 +105,11 @@ async function start(stage: Stage, line?: typeof SLOW_LINE) {
   return { usable: await page.evaluate(() => usableAt), received: Number(await ack.jsonValue()) }
 }
 
-/** Runs in the page: the most impatient user there can be. A field that nobody has seen yet is not usable. */
-function pressEnterUntilTaken(words: string): void {
+/**
+ * Runs in the page: the most impatient user there can be. A field that nobody has seen yet is not usable. `behind` must
+ * be there too: whoever returns wants the list as well.
+ */
+function pressEnterUntilTaken({ words, behind }: { words: string; behind: string }): void {
   const seen = new Promise<number>((resolve) => {
     const observer = new PerformanceObserver((list) => resolve(list.getEntries()[0]?.startTime ?? Number.NaN))
     observer.observe({ type: 'paint', buffered: true })
@@ -112,9 +118,10 @@ function pressEnterUntilTaken(words: string): void {
 
   async function press(): Promise<number> {
     let field: HTMLTextAreaElement | null = null
-    while (!field?.checkVisibility({ visibilityProperty: true })) {
+    while (!field?.checkVisibility({ visibilityProperty: true }) || !document.querySelector(behind)) {
       await new Promise(requestAnimationFrame)
       field = document.querySelector('#ta')
+      if (!field?.checkVisibility({ visibilityProperty: true })) document.getElementById('vtoggle')?.click()
     }
     // The first of these waits ends after the frame that shows the field.
     for (let pauseMs = 0; ; pauseMs = 4) {

@@ -18,13 +18,29 @@ import { local } from '@/net/storage'
 import { onGuardedFailure } from '@/util/attempt'
 import { hasShellPlugin, inNativeShell } from '@/util/native-shell'
 import { messageOf } from '@/util/read'
+import { within } from '@/util/wait'
 import { openConnection } from './connection'
 import { recallRoster } from './dashboard/last-roster'
+import { sendFirstWords, takeFirstWords } from './first-words'
 import { fetchLateBlocks } from './late'
 import { openDeferredThread } from './open-thread'
 
+/** Without a line the late blocks come after this long. */
+const LINE_WAIT_MS = 2000
+
+/** A page that is not painted, such as one in the background, starts all the same. */
+const FRAME_WAIT_MS = 200
+
+/** The start is one long stretch. Where the text field works without it, the page is painted and answers first. */
+export function onceShown(start: () => void): void {
+  const frame = new Promise<void>((painted) => requestAnimationFrame(() => setTimeout(painted)))
+  if (window.takeFirstWords && !document.hidden) void within(FRAME_WAIT_MS, frame, undefined).then(start)
+  else start()
+}
+
 /** A page that stops on the way keeps this mark in its corner. */
 export function markStarting(): void {
+  takeFirstWords()
   showVersion('…')
   onGuardedFailure((tag, error) => reportClientError('guarded', { message: `[${tag}] ${messageOf(error)}` }))
 }
@@ -51,14 +67,15 @@ export async function boot(): Promise<void> {
   applyBackendMode()
   void openConnection()
   settleLoginGate()
+  void sendFirstWords()
 
   // No native composer will come for which the page's head could be holding ours back.
   if (!hasShellPlugin('NativeChatInteraction')) delete document.documentElement.dataset.nativeShell
   showVersion('✓')
   // A shell has the files at hand, and its first screen is not whole without the bridges.
   if (inNativeShell()) fetchLateBlocks()
-  // Once the first screen is painted. A hidden page paints nothing: there the first frame for a block fetches it.
-  requestAnimationFrame(() => setTimeout(fetchLateBlocks))
+  // Normally the first history does it, or the first frame for a block.
+  setTimeout(fetchLateBlocks, LINE_WAIT_MS)
 }
 
 function showVersion(mark: string): void {

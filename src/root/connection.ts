@@ -30,7 +30,7 @@ import { call, playback, uplink, work } from './blocks'
 import { onMsg } from './dispatch'
 import { clearReauthIdentityBoundary } from './identity'
 import { inTurn } from './in-turn'
-import { retryLateBlocks } from './late'
+import { fetchLateBlocks, retryLateBlocks } from './late'
 import { NVC } from './shell'
 import { agentStatusMap, benchTerminal, replyBooks, root } from './state'
 import { MF } from './wiring/transcript'
@@ -70,6 +70,8 @@ export function afterHistoryFrame(frame: Down<'history'>, before: ReadonlySet<Hi
     if (frame.reconcile || !takeSnapshot()) return
     judgeTextsAfterSnapshot(recordsIn(frame.entries))
     uplink.now?.judgeOldLineVoices()
+    // What was waiting to be sent is on its way, and has had the line and the page to itself.
+    fetchLateBlocks()
   } catch (error) {
     reportClientError('after_history_frame', { message: messageOf(error) })
   }

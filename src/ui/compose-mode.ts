@@ -1,4 +1,4 @@
-/** The composer shows the call button or the text field. It starts with the voice, every time. */
+/** The composer shows the call button or the text field. Every page starts with the voice. */
 
 import { t } from '@/i18n'
 
@@ -13,6 +13,8 @@ let voiceIn = true
 
 export function initComposeMode(given: ComposeModeDeps): void {
   deps = given
+  // The key also works while the app is on its way.
+  voiceIn = given.composeEl.matches('.voicein')
   given.toggleBtn.onclick = () => {
     setVoiceIn(!voiceIn)
     // Only this tap moves the focus; a redraw never does.

@@ -1,0 +1,25 @@
+/** Sends what was written before the app was here: `head/first-words` has shown it, but cannot send. */
+
+import { sendTextAgain } from '@/app/text-send'
+import { logEl } from '@/ui/bubble'
+import { returnToComposer } from '@/ui/composer'
+import { onWipe } from '@/util/wipe'
+
+let words: string[] = []
+
+/** The page is the app's from here on. Nothing is painted before the words stand in the log again. */
+export function takeFirstWords(): void {
+  words = window.takeFirstWords?.() ?? []
+}
+
+export async function sendFirstWords(): Promise<void> {
+  for (const text of words.splice(0)) {
+    if (!(await sendTextAgain(text))) returnToComposer(text)
+    // It stood there already, and does not make its entrance again.
+    else [...logEl.querySelectorAll('.bubble.me')].at(-1)?.classList.add('ew-noenter')
+  }
+}
+
+onWipe('unsent text', () => {
+  words = []
+})
