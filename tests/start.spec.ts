@@ -46,6 +46,10 @@ test('what is written before the app is here shows at once, and goes out when it
     await phone.say(words)
     await phone.bubble(words).waitFor()
   }
+  // A page that never got its script loses nothing either.
+  await page.reload({ waitUntil: 'commit' })
+  await phone.bubble('Two').waitFor()
+  await page.click('#vtoggle')
   await composer.fill('A draft')
 
   held.end()

@@ -1,25 +1,30 @@
 /**
  * The text field while the app's script is still on its way. What is sent stands in the log at once, and the app takes
- * it from here as soon as it runs: see `root/first-words`.
+ * it from here as soon as it runs: see `root/first-words`. Should this page end before that, the next one has it.
  */
 
 import { isSessionAlive } from '@/net/sign-in-marks'
-import { local } from '@/net/storage'
+import { local, session } from '@/net/storage'
 import { byId, h, isEnter } from '@/ui/dom'
 import { inNativeShell } from '@/util/native-shell'
-import { asRecord } from '@/util/read'
+import { asList, asRecord, asText } from '@/util/read'
+import { tokenIdentity } from '@/util/token-identity'
 
+const WORDS_KEY = 'ew_first_words'
+
+const writer = whoMayWrite()
 // A link into a conversation, or a sign-in that is coming back, is for the app to follow first.
-if (mayWrite() && !location.search && !location.hash && !inNativeShell()) openField()
+if (writer && !location.search && !location.hash && !inNativeShell()) openField(writer)
 
-/** Somebody who will meet a gate writes behind it. */
-function mayWrite(): boolean {
-  const signedIn = Boolean(asRecord(local.getJson('ew_backend')).token)
+/** "" for somebody who will meet a gate, and writes behind it. */
+function whoMayWrite(): string {
+  const person = tokenIdentity(asText(asRecord(local.getJson('ew_backend')).token))
   const staysSignedIn = local.get('ew_remember') !== '0' || isSessionAlive()
-  return signedIn && staysSignedIn && local.get('ew_consent_v1') === '1'
+  const ownsTheData = [person, null].includes(local.get('ew_owner'))
+  return staysSignedIn && ownsTheData && local.get('ew_consent_v1') === '1' ? person : ''
 }
 
-function openField(): void {
+function openField(person: string): void {
   const log = byId('log')
   const compose = byId('compose')
   const field = byId('ta', HTMLTextAreaElement)
@@ -38,20 +43,33 @@ function openField(): void {
   }
   sendKey.onclick = send
 
+  const [owner, ...words] = asList(session.getJson(WORDS_KEY)).map(asText)
+  if (owner === person) words.forEach(show)
+
   window.takeFirstWords = () => {
     delete document.documentElement.dataset.early
     field.onkeydown = sendKey.onclick = null
     for (const bubble of bubbles) bubble.remove()
-    return bubbles.map((bubble) => bubble.textContent)
+    session.remove(WORDS_KEY)
+    return shown()
   }
 
   function send(): void {
     const text = field.value.trim()
     if (!text) return
+    show(text)
+    session.setJson(WORDS_KEY, [person, ...shown()])
+    field.value = ''
+  }
+
+  function show(text: string): void {
     const bubble = h('div', { class: 'bubble me' }, text)
     bubbles.push(bubble)
     log.append(bubble)
-    field.value = ''
     document.body.dataset.screen = 'chat'
+  }
+
+  function shown(): string[] {
+    return bubbles.map((bubble) => bubble.textContent)
   }
 }

@@ -30,6 +30,7 @@ type DeviceKey =
   | 'ew_crash_rl'
   | 'ew_debug'
   | 'ew_device_id'
+  | 'ew_first_words'
   | 'ew_firstday_done'
   | 'ew_google_started'
   | 'ew_just_signed_in'

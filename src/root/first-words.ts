@@ -1,6 +1,7 @@
 /** Sends what was written before the app was here: `head/first-words` has shown it, but cannot send. */
 
 import { sendTextAgain } from '@/app/text-send'
+import { session } from '@/net/storage'
 import { logEl } from '@/ui/bubble'
 import { returnToComposer } from '@/ui/composer'
 import { onWipe } from '@/util/wipe'
@@ -22,4 +23,5 @@ export async function sendFirstWords(): Promise<void> {
 
 onWipe('unsent text', () => {
   words = []
+  session.remove('ew_first_words')
 })
