@@ -107,6 +107,7 @@ test('an upload that is stuck says so to a second press, and ends after a minute
   cloud.freeze()
   cloud.faults.slow(1000)
   await pick(phone, file('a.txt', 'text/plain'))
+  await expect.poll(phone.toast).toMatch(/added/)
   await phone.say('first')
   await phone.page.locator('.bubble[data-up-pct="100"]').waitFor()
   await phone.page.clock.runFor(5000)
@@ -134,7 +135,7 @@ test('limits are told; odd files break nothing; of a batch, what got through is 
     chooser.dispatchEvent(new Event('change'))
   }, UPLOAD_MAX_BYTES + 1)
   await pick(phone, file('second.mp4', 'video/mp4'))
-  expect(await phone.toast()).toBe('Only 1 video at a time')
+  await expect.poll(phone.toast).toBe('Only 1 video at a time')
   await phone.say('')
   await expect.poll(() => errorLine(phone)).toMatch(/^File too large \(over 25MB\)/)
   expect(requests(cloud, /^\/upload$/)).toEqual([])
@@ -148,7 +149,7 @@ test('limits are told; odd files break nothing; of a batch, what got through is 
     file('a&b=c #1?.txt', 'text/plain'),
   ]
   await pick(phone, picture('refused.png'), ...odd, picture('seventh.png'))
-  expect(await phone.toast()).toBe('Up to 6 attachments at a time')
+  await expect.poll(phone.toast).toBe('Up to 6 attachments at a time')
   cloud.faults.http('/upload', { status: 413, times: 1 })
   await phone.say('')
   expect(await cloud.until('user_file')).toMatchObject({ files: odd.map(({ name }) => ({ name })), caption: '' })

@@ -67,7 +67,7 @@ test('talking over a reply silences it, and a hang-up in mid-sentence sends noth
   await phone.startCall()
   await phone.mic.speak()
   await cloud.until('audio_start')
-  await expect.poll(ear.sounding, { timeout: 30_000 }).toBe(true)
+  await expect.poll(ear.sounding).toBe(true)
 
   await beginTalking(phone, cloud)
   await expect.poll(ear.sounding).toBe(false)

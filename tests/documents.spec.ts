@@ -42,7 +42,7 @@ test('every file opens in the app, or says why not and offers a way out', async 
     await page.keyboard.press('Escape')
     await chip(phone, draft.name).click()
     await page.locator('.cosmosdoc-name', { hasText: draft.name }).waitFor()
-    await expect.poll(() => said(page), { timeout: 60_000 }).toEqual(lines)
+    await expect.poll(() => said(page)).toEqual(lines)
   }
   await page.getByRole('button', { name: SYSTEM }).press('Enter')
   await expect.poll(() => downloads).toEqual(['prices.xlsx'])
@@ -64,7 +64,7 @@ test('of a long PDF only the pages near the view are drawn; a file that was clos
   arrive()
 
   const drawn = () => page.locator('.cosmosdoc-sheet:has(canvas)').evaluateAll((all) => all.map((el) => el.ariaLabel))
-  await expect.poll(drawn, { timeout: 60_000 }).toEqual(['1 / 41', '2 / 41', '3 / 41'])
+  await expect.poll(drawn).toEqual(['1 / 41', '2 / 41', '3 / 41'])
   expect(await said(page)).toEqual([expect.stringContaining('first 40 pages'), SYSTEM])
   await page.locator('#cosmosdoc-pages').press('End')
   await expect.poll(drawn).toEqual(['38 / 41', '39 / 41', '40 / 41'])
@@ -170,7 +170,7 @@ test('no file reaches the app, whatever its name and type claim', async ({ cloud
     for (const { name } of drafts) {
       await chip(desktop, name).click()
       await page.locator('.cosmosdoc-name', { hasText: name }).waitFor()
-      await expect.poll(() => said(page), { timeout: 60_000 }).not.toContain('Fetching this file…')
+      await expect.poll(() => said(page)).not.toContain('Fetching this file…')
       for (const frame of page.frames().slice(1, 2)) {
         const src = await (await frame.frameElement()).getAttribute('src')
         expect(await page.evaluate(async (src) => (await (await fetch(`${src}`)).blob()).type, src)).toBe(PDF)

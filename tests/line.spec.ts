@@ -2,7 +2,6 @@
 
 import { type Cloud, type Device, expect, test } from './support/journey'
 
-const SOON = { timeout: 10_000 }
 const DAY_MS = 24 * 60 * 60_000
 
 const waiting = ({ page }: Device) => page.locator('#log .sendwait')
@@ -33,11 +32,11 @@ async function expectSettled(
   replies = lines.map((line) => `re: ${line}`),
 ) {
   const stored = () => cloud.texts('assistant')
-  await expect.poll(() => stored().filter((text) => text.startsWith('re: ')), SOON).toEqual(replies)
+  await expect.poll(() => stored().filter((text) => text.startsWith('re: '))).toEqual(replies)
   expect(stored().filter((text) => !text.startsWith('re: '))).toEqual(lines)
-  await expect.poll(device.bubbles, SOON).toEqual(stored())
-  await expect.poll(() => device.stored('ew_outbox_v1'), SOON).toBeNull()
-  await expect.poll(device.status, SOON).toBe('')
+  await expect.poll(device.bubbles).toEqual(stored())
+  await expect.poll(() => device.stored('ew_outbox_v1')).toBeNull()
+  await expect.poll(device.status).toBe('')
   expect(await waiting(device).or(redMarks(device)).count()).toBe(0)
 }
 
@@ -88,7 +87,7 @@ test("a refused token (1008) gives way to the same person's newer one from anoth
   )
   cloud.faults.close(1008, 'auth')
 
-  await expect.poll(() => connections(cloud).at(-1)?.query.t, SOON).toBe(token)
+  await expect.poll(() => connections(cloud).at(-1)?.query.t).toBe(token)
   await phone.say('still me')
   await expectSettled(cloud, phone, ['hello', 'still me'])
 })

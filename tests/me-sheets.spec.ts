@@ -78,7 +78,7 @@ test('feedback goes out as typed, and stays in its sheet when it could not', asy
   const { page } = phone
   const field = page.locator('#feedback textarea')
   const submit = () => page.getByRole('button', { name: 'Submit' }).click()
-  const said = (text: string) => page.locator('#toast', { hasText: text }).waitFor({ state: 'attached' })
+  const said = (text: string) => expect.poll(phone.toast).toContain(text)
   await page.locator('#cosmos-settings').click()
   await page.locator('#metab-feedback').click()
   await field.fill('  ')

@@ -70,7 +70,7 @@ test('a member is added after a silence, edited, and let go', async ({ device, c
   await textOf(phone, '#status-error').toContain('No confirmation from the cloud within 10 seconds')
   await page.click('#membersave')
   await page.locator('#memberform').waitFor({ state: 'hidden' })
-  expect(await phone.toast()).toContain('Member “Connect a remote agent” added')
+  await expect.poll(phone.toast).toContain('Member “Connect a remote agent” added')
 
   await openMember(phone, 'far-away')
   await page.click('#memberedit')

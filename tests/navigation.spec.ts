@@ -44,7 +44,8 @@ async function touch({ context, page }: Device, x: number, y: number) {
 function warnOfShifts(): void {
   new PerformanceObserver((shifts) => {
     for (const shift of shifts.getEntries()) {
-      for (const { node } of Reflect.get(shift, 'sources')) console.warn('Shifted:', node?.id || node?.className)
+      for (const { node, previousRect, currentRect } of Reflect.get(shift, 'sources'))
+        console.warn('Shifted:', node?.id || node?.className, JSON.stringify([previousRect, currentRect]))
     }
   }).observe({ type: 'layout-shift', buffered: true })
 }

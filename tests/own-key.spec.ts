@@ -94,7 +94,7 @@ test('the chip: never answered, refused, and confirmed', async ({ device, cloud 
 
   await pickHaiku()
   await chipIs('set', 'Haiku 4.5')
-  expect(await phone.toast()).toBe('Switched to Haiku 4.5 (next turn)')
+  await expect.poll(phone.toast).toBe('Switched to Haiku 4.5 (next turn)')
   await phone.open('agent:atlas')
   expect(await page.isVisible('#byoqbar')).toBe(false)
 })

@@ -1,4 +1,4 @@
-/** Real service workers and real builds in turn: the start without a line, releases, rollbacks and pushes. */
+/** Real service workers and real builds in turn: the start without a line, releases and rollbacks. */
 
 import { cp, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
@@ -8,15 +8,12 @@ import { beforeAll, inject } from 'vitest'
 import catalogue from '@/i18n/src'
 import { within } from '@/util/wait'
 import { SHELLS_ONLY } from '../tools/release'
-import { signIn, signOut } from './support/account'
 import { buildInto } from './support/build-app'
 import { chip, file } from './support/files'
-import { type Cloud, type Device, expect, test } from './support/journey'
+import { type Cloud, type Device, expect, installed, test } from './support/journey'
 
-const BUILDS_MS = 240_000
 const WATCHDOG_MS = 15_000
 const HANDOVER_MS = 8000
-const SLOWLY = { timeout: 30_000 }
 
 let home = ''
 const built = (name: string) => join(home, name, 'dist')
@@ -25,14 +22,7 @@ beforeAll(async () => {
   home = await mkdtemp(join(tmpdir(), 'uvra-releases-'))
   await Promise.all(['v2', 'v3'].map((version) => buildInto(join(home, version), { UVRA_RELEASE: version })))
   return () => rm(home, { recursive: true, force: true })
-}, BUILDS_MS)
-
-/** A first visit, up to the moment in which the worker has everything and serves the page. */
-async function installed(opening: Device | Promise<Device>): Promise<Device> {
-  const device = await opening
-  await device.page.waitForFunction(() => navigator.serviceWorker.controller?.state === 'activated')
-  return device
-}
+})
 
 /** Has the browser look for a new worker, as it does by itself now and then, and waits until that one serves. */
 async function workerChanges({ page, context }: Device): Promise<void> {
@@ -78,7 +68,7 @@ async function cutOff(cloud: Cloud, device: Device): Promise<void> {
 async function untilLater(device: Device, state: () => Promise<boolean>): Promise<void> {
   const later = async () =>
     (await state().catch(() => false)) || device.page.clock.fastForward(WATCHDOG_MS).catch(() => {})
-  await expect.poll(later, SLOWLY).toBe(true)
+  await expect.poll(later).toBe(true)
 }
 
 async function offered(device: Device): Promise<void> {
@@ -93,7 +83,7 @@ test('after one visit the app starts without a line, in Russian, and every room 
   const phone = await installed(device({ worker: true }))
   const { page } = phone
   await expect.poll(() => phone.stored('tamsel_hist')).toContain('tunnel')
-  await expect.poll(() => stored(phone, 'echowell-v1'), SLOWLY).toContain('/vendor/vad-weights.bin')
+  await expect.poll(() => stored(phone, 'echowell-v1')).toContain('/vendor/vad-weights.bin')
   const leftOut = /\.html$|auth|notices|cosmos-|three|vendor\/pdf|version\.json|sw\.js/
   expect(
     (await stored(phone, 'echowell-v1')).filter((path) => leftOut.test(path) && !/^\/assets\/.*\.js$/.test(path)),
@@ -149,7 +139,7 @@ test('a tab that is open during a release keeps its own rooms; after two it offe
   const first = await device({ worker: true, path: null })
   await first.visit()
   await installed(first)
-  await expect.poll(() => stored(first, 'echowell-v1'), SLOWLY).toContain('/vendor/vad-weights.bin')
+  await expect.poll(() => stored(first, 'echowell-v1')).toContain('/vendor/vad-weights.bin')
   const second = await first.newTab()
   await second.page.locator('[data-blocks]').waitFor({ state: 'attached' })
   const forget = async () => (await first.context.newCDPSession(first.page)).send('Network.clearBrowserCache')
@@ -159,7 +149,7 @@ test('a tab that is open during a release keeps its own rooms; after two it offe
   await forget()
   await first.page.locator('#cosmos-settings').click()
   expect(await first.page.locator('#setpg-ver').textContent()).toContain('v1')
-  await expect.poll(() => stored(first, 'echowell-v2'), SLOWLY).toContain('/vendor/vad-weights.bin')
+  await expect.poll(() => stored(first, 'echowell-v2')).toContain('/vendor/vad-weights.bin')
   expect(requests(cloud, '/vendor/vad-weights.bin')).toHaveLength(1)
 
   cloud.faults.release(built('v3'))
@@ -169,7 +159,7 @@ test('a tab that is open during a release keeps its own rooms; after two it offe
   await second.page.locator('#cosmos-settings').click()
   await second.page.locator('.setpg-failed').waitFor()
   await second.page.locator('#otabtn').click()
-  await expect.poll(() => running(second), SLOWLY).toBe('v3')
+  await expect.poll(() => running(second)).toBe('v3')
 })
 
 test('"Switch" deletes nothing without a line, and with one it keeps what waits to be sent', async ({
@@ -201,7 +191,7 @@ test('"Switch" deletes nothing without a line, and with one it keeps what waits 
   await phone.backToList()
   await page.locator('#cosmos-settings').click()
   await page.locator('#setpg-update').click()
-  await expect.poll(() => running(phone), SLOWLY).toBe('v2')
+  await expect.poll(() => running(phone)).toBe('v2')
   admit()
   await cloud.until('input_ack')
   expect(cloud.texts('assistant').filter((text) => text.includes('before the update'))).toHaveLength(1)
@@ -312,100 +302,4 @@ test('another build of the same version comes whole, with its changed vendor fil
   expect(await root()).not.toBe(before)
   const detector = await page.evaluate(async () => (await fetch('/vendor/vad-worker.js')).text())
   expect(detector).toBe(await readFile(join(rebuilt, 'vendor/vad-worker.js'), 'utf8'))
-})
-
-/** Runs in the page. This browser has no push service; the worker and its registration are real. */
-function standInPushService(): void {
-  let current: object | null = null
-  let made = 0
-  Object.assign(PushManager.prototype, {
-    getSubscription: async () => current,
-    async subscribe({ applicationServerKey }: { applicationServerKey: Uint8Array }) {
-      current = {
-        endpoint: `https://push.test/${++made}`,
-        options: { applicationServerKey: applicationServerKey.buffer },
-        toJSON: () => ({ keys: { p256dh: 'p', auth: 'a' } }),
-        async unsubscribe() {
-          current = null
-        },
-      }
-      return current
-    },
-  })
-}
-
-test('pushes are subscribed to once the worker is installed, and anew for whoever signs in', async ({
-  cloud,
-  device,
-}) => {
-  cloud.me.dashboardExtras.vapidPublicKey = 'BAECAw'
-  const finishInstalling = cloud.faults.http(/^\/assets\/later_ko-/, { hang: true })
-  const phone = await device({ worker: true, path: null })
-  const { context, page } = phone
-  await context.grantPermissions(['notifications'])
-  await context.addInitScript(standInPushService)
-  await Promise.all([page.waitForResponse(/assets\/subscribe-/), phone.visit()])
-  finishInstalling()
-  const told = (type: 'push_subscribe' | 'push_unsubscribe') =>
-    cloud.journal.frames(type).map(({ endpoint }) => endpoint)
-  await expect.poll(() => told('push_subscribe'), SLOWLY).toEqual(['https://push.test/1'])
-
-  await signOut(phone)
-  await expect.poll(() => told('push_unsubscribe')).toEqual(['https://push.test/1'])
-  await signIn(phone, 'me@uvra.test')
-  await expect.poll(() => told('push_subscribe'), SLOWLY).toEqual(['https://push.test/1', 'https://push.test/2'])
-})
-
-test('a push shows with the app open or closed, and its tap leads to the thread and never away', async ({
-  cloud,
-  device,
-}) => {
-  const phone = await installed(device({ worker: true }))
-  const { context, page } = phone
-  await context.grantPermissions(['notifications'])
-  const [worker] = context.serviceWorkers()
-  if (!worker) throw new Error('No worker')
-
-  // A page of no origin of ours holds the line to the browser, so that the app's can be closed.
-  const devtools = await context.newCDPSession(await context.newPage())
-  const registered = new Promise<string>((found) =>
-    devtools.on(
-      'ServiceWorker.workerRegistrationUpdated',
-      ({ registrations: [ours] }) => ours && found(ours.registrationId),
-    ),
-  )
-  await devtools.send('ServiceWorker.enable')
-  const registrationId = await registered
-
-  // The browser's own list of notifications drops one that is being shown just as it is read, so they are noted here.
-  await worker.evaluate(`{
-    const show = registration.showNotification.bind(registration)
-    self.shown = []
-    registration.showNotification = (title, options) => show(title, options).then(() => shown.push({ title, ...options }))
-  }`)
-  async function push(payload: object): Promise<void> {
-    const data = JSON.stringify(payload)
-    await devtools.send('ServiceWorker.deliverPushMessage', { origin: cloud.url, registrationId, data })
-    await expect.poll(() => worker?.evaluate('shown')).toMatchObject([{ title: 'UVRA', body: 'Done', tag: 'ew-task' }])
-  }
-  // No browser lets a test tap a notification, nor open or focus a window without that tap. The event is made by hand.
-  const tap = () =>
-    worker.evaluate<string>(`new Promise((did) => {
-      clients.openWindow = (url) => did('open ' + url)
-      WindowClient.prototype.focus = () => did('focus')
-      const notification = { ...shown.pop(), close() {} }
-      dispatchEvent(Object.assign(new Event('notificationclick'), { notification, waitUntil() {} }))
-    })`)
-
-  const thread = (await page.locator('.chatrow', { hasText: 'Nova' }).getAttribute('data-k')) ?? ''
-  await push({ body: 'Done', url: `/?b=${encodeURIComponent(thread)}` })
-  expect(await tap()).toBe('focus')
-  await page.locator('#brainname', { hasText: 'Nova' }).waitFor()
-
-  await page.close()
-  await expect.poll(() => worker.evaluate('clients.matchAll().then((all) => all.length)')).toBe(0)
-  await push({ body: 'Done', url: '/?b=assistant' })
-  expect(await tap()).toBe('open /?b=assistant')
-  await push({ body: 'Done', url: 'https://elsewhere.test/' })
-  expect(await tap()).toBe('open /')
 })

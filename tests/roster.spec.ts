@@ -129,7 +129,7 @@ test('a new name shows at once, reaches the other device, and gives way to a lat
   await expect.poll(() => says(desktop, 'agent:iris')).toMatch(/^Working/)
   expect([(await names(desktop))[1], await screen(desktop)]).toEqual(['Web shop', 'list'])
   release()
-  await expect.poll(() => desktop.page.textContent('#toast')).toBe('Renamed to “Web shop”')
+  await expect.poll(desktop.toast).toBe('Renamed to “Web shop”')
 
   await phone.open(ATLAS)
   await expect.poll(() => title(phone)).toBe('Web shop · site')
@@ -173,11 +173,11 @@ test('a rename that the line took and lost is never called done, and the true na
   await phone.page.fill('.cfminput', 'Lost')
   await phone.page.click('.uicfm .cfmok')
   await expect.poll(() => names(phone)).toContain('Lost')
-  expect(await phone.page.textContent('#toast')).not.toContain('Renamed')
+  expect(await phone.toast()).toBe('')
 
   cloud.faults.drop()
   await expect.poll(() => names(phone)).toContain('Atlas')
-  expect(await phone.page.textContent('#toast')).toMatch(/^Not sent/)
+  await expect.poll(phone.toast).toMatch(/^Not sent/)
 })
 
 test('a lost clearing is never called done, nor a rename lost because its agent is away', async ({ cloud, phone }) => {
@@ -197,7 +197,7 @@ test('a lost clearing is never called done, nor a rename lost because its agent 
   studio.agents = studio.agents.filter(({ agentId }) => agentId === 'iris')
   cloud.faults.drop()
   await expect.poll(() => names(phone)).not.toContain('Vega')
-  expect(await phone.page.textContent('#toast')).toBe('')
+  expect(await phone.toast()).toBe('')
 })
 
 test('a busy agent that leaves the roster is not shown as working; nor as idle before it is known', async ({

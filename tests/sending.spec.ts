@@ -238,7 +238,7 @@ test('an edit that is refused, or lost with the line, comes back before what was
   const { cmid } = await cloud.until('turn_queued')
   cloud.faults.send({ type: 'queue_op_result', op: 'edit', brain: 'assistant', cmid, ok: false, reason: 'handed' })
   await expect.poll(() => phone.composer.inputValue()).toBe('omega\nmeanwhile')
-  expect(await phone.toast()).toBe('This message is no longer queued')
+  await expect.poll(phone.toast).toBe('This message is no longer queued')
 
   await phone.composer.fill('')
   await press(phone, 'alpha', 'Edit')

@@ -34,7 +34,7 @@ test.for([24_000, 16_000])(
     for (const piece of pieces) reply.pcm(piece)
     reply.end('Counting.')
     // Five seconds of sound, heard through a page that has a fifth of its time left.
-    await expect.poll(async () => (await ear.heard()).at(-1), { timeout: 60_000 }).toEqual([0.9, 250])
+    await expect.poll(async () => (await ear.heard()).at(-1)).toEqual([0.9, 250])
     await expect.poll(ear.sounding).toBe(false)
 
     const { rate, runs } = await ear.exactly()

@@ -75,18 +75,17 @@ test('the licences open inside the app, list what is shipped, and can be searche
 test('the stars turn, stand still for reduced motion, and give way to a picture', async ({ device }) => {
   const { page } = await device({ account: null, path: '/support.html' })
   const state = () => page.evaluate('window.__uvraCosmosSurfaceDebug')
-  const patiently = { timeout: 60_000 }
-  await expect.poll(state, patiently).toMatchObject({ renderer: 'webgl', running: true })
+  await expect.poll(state).toMatchObject({ renderer: 'webgl', running: true })
   await page.locator('#mail').click({ trial: true })
   await page.emulateMedia({ reducedMotion: 'reduce' })
-  await expect.poll(state, patiently).toMatchObject({ running: false })
+  await expect.poll(state).toMatchObject({ running: false })
   await page.emulateMedia({ reducedMotion: 'no-preference' })
-  await expect.poll(state, patiently).toMatchObject({ running: true })
+  await expect.poll(state).toMatchObject({ running: true })
 
   const picture = page.waitForResponse(/\.webp$/)
   await page.evaluate(() =>
     document.querySelector('canvas')?.getContext('webgl2')?.getExtension('WEBGL_lose_context')?.loseContext(),
   )
-  await expect.poll(state, patiently).toMatchObject({ renderer: 'fallback', reason: 'context lost', running: false })
+  await expect.poll(state).toMatchObject({ renderer: 'fallback', reason: 'context lost', running: false })
   expect((await picture).ok()).toBe(true)
 })

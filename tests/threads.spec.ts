@@ -5,8 +5,6 @@ import { announceEntries } from '../cloud/history'
 import { addEntry, entriesOf } from '../cloud/store'
 import { type Cloud, type Device, expect, test } from './support/journey'
 
-const SOON = { timeout: 10_000 }
-
 const row = ({ page }: Device) => page.locator('#log .histrow')
 const topOf = async (bubble: Locator) => (await bubble.boundingBox())?.y ?? Number.NaN
 const exactly = (device: Device, text: string) => device.bubble(new RegExp(`^${text}$`))
@@ -56,7 +54,7 @@ test('two devices of one account read the same, also when one was away', async (
   cloud.script((turn) => void turn.say('Noted.'))
   await Promise.all([phone.open('assistant'), desktop.open('assistant')])
   const expectBoth = async (lines: string[]) => {
-    for (const device of [phone, desktop]) await expect.poll(device.bubbles, SOON).toEqual(lines)
+    for (const device of [phone, desktop]) await expect.poll(device.bubbles).toEqual(lines)
   }
   await phone.say('ok')
   await expectBoth(['ok', 'Noted.'])
@@ -65,7 +63,7 @@ test('two devices of one account read the same, also when one was away', async (
   await phone.page.locator('#condot.connecting').waitFor({ state: 'attached' })
   await phone.say('ok')
   await desktop.say('ok')
-  await expect.poll(() => cloud.texts('assistant'), SOON).toHaveLength(4)
+  await expect.poll(() => cloud.texts('assistant')).toHaveLength(4)
   await phone.setOffline(false)
   await expectBoth(['ok', 'Noted.', 'ok', 'Noted.', 'ok', 'Noted.'])
 
@@ -110,7 +108,7 @@ test('a reply that came and was deleted behind the list is gone when the chat op
     await choose(desktop, text, 'Delete')
     await desktop.page.click('.uicfm .cfmok')
   }
-  await expect.poll(() => phone.stored('tamsel_hist'), SOON).not.toMatch(/Regretted|Ask/)
+  await expect.poll(() => phone.stored('tamsel_hist')).not.toMatch(/Regretted|Ask/)
   await phone.open('assistant')
   await expect.poll(() => phone.bubbles()).toEqual(['line 1', 'line 2'])
 })
@@ -154,7 +152,7 @@ test('a reload in the middle of a reply ends with the reply whole, once', async 
   await phone.connected()
   await phone.open('assistant')
   finish()
-  await expect.poll(phone.bubbles, SOON).toEqual(['tell me', 'The first half.', 'The second half.'])
+  await expect.poll(phone.bubbles).toEqual(['tell me', 'The first half.', 'The second half.'])
 })
 
 test('what the device remembers is there before the cloud answers, and one bad entry stops nothing', async ({
@@ -182,7 +180,7 @@ test('paging back to the very beginning never moves what is being read', async (
 
   for (const drawn of [100, 140, 180, 200, 240]) {
     const reading = await scrollTo(phone, 100)
-    await expect.poll(() => count(phone), SOON).toBe(drawn)
+    await expect.poll(() => count(phone)).toBe(drawn)
     await expectStillAt(exactly(phone, reading.text), reading.top)
   }
   await expect.poll(() => row(phone).allTextContents()).toEqual(['No earlier messages'])
@@ -256,7 +254,7 @@ test('a search jumps into old pages, and shows the gap that is left', async ({ c
   await gap.waitFor()
   expect(await topOf(desktop.bubble('under the mat'))).toBeGreaterThan(0)
   await gap.click()
-  await expect.poll(desktop.bubbles, SOON).toEqual(cloud.texts('assistant'))
+  await expect.poll(desktop.bubbles).toEqual(cloud.texts('assistant'))
   await gap.waitFor({ state: 'detached' })
 })
 
@@ -375,7 +373,7 @@ test('a jump that a reconnect overtakes still arrives', async ({ cloud, device }
   await asked
   const histories = cloud.journal.frames('history').length
   cloud.faults.restart()
-  await expect.poll(() => cloud.journal.frames('history').length, SOON).toBeGreaterThan(histories)
+  await expect.poll(() => cloud.journal.frames('history').length).toBeGreaterThan(histories)
   answer()
   await phone.page.locator('.bubble.hflash', { hasText: 'under the mat' }).waitFor()
 })
@@ -401,8 +399,8 @@ test('deleted on one device, gone on the other; a deletion that failed says so',
   await remove('line 3')
   await expect.poll(desktop.bubbles).toEqual(['line 1'])
   await phone.setOffline(false)
-  await expect.poll(phone.bubbles, SOON).toEqual(['line 1'])
-  await expect.poll(() => phone.stored('tamsel_hist'), SOON).not.toContain('line 3')
+  await expect.poll(phone.bubbles).toEqual(['line 1'])
+  await expect.poll(() => phone.stored('tamsel_hist')).not.toContain('line 3')
 })
 
 test('offline nothing is cleared; a clear reaches the older pages and the device that was away', async ({
@@ -431,7 +429,7 @@ test('offline nothing is cleared; a clear reaches the older pages and the device
   await desktop.say('again')
   await expect.poll(() => cloud.texts('assistant')).toHaveLength(2)
   await phone.setOffline(false)
-  for (const one of [phone, desktop]) await expect.poll(one.bubbles, SOON).toEqual(['again', 'A fresh start.'])
+  for (const one of [phone, desktop]) await expect.poll(one.bubbles).toEqual(['again', 'A fresh start.'])
 })
 
 test('every kind of entry is shown in words', async ({ cloud, phone }) => {

@@ -14,7 +14,7 @@ function matters({ rule, impact, html }: Finding): boolean {
 test.for([
   { size: 'phone', colorScheme: 'dark' },
   { size: 'desktop', colorScheme: 'light' },
-] as const)('the tour on a $colorScheme $size', { timeout: 300_000 }, async (look, { cloud, device }) => {
+] as const)('the tour on a $colorScheme $size', async (look, { cloud, device }) => {
   const person = await caller(device, look)
   const { page } = person
   const complaints: string[] = []

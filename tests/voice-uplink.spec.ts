@@ -59,7 +59,7 @@ test('spoken offline: it waits, outlives a reload, and goes first, to the thread
   await phone.setOffline(true)
   comeBack()
   await phone.setOffline(false)
-  await expect.poll(phone.bubbles, { timeout: 30_000 }).toEqual(['spoken first'])
+  await expect.poll(phone.bubbles).toEqual(['spoken first'])
   expect(spokenIn(cloud, 'assistant')).toEqual([['spoken first', 3]])
   const sent = cloud.journal.of('up').map(({ frame }) => frame.type)
   expect(sent.filter((type) => type === 'text' || type === 'audio_start')).toEqual(['audio_start', 'text'])

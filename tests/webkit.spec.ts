@@ -98,6 +98,7 @@ async function speakAndListen(webkit: WebKit, cloud: Cloud): Promise<void> {
   cloud.script((turn) => turn.speak({ sentences: [{ text: 'Sunny.', sound: level(0.3, 600) }] }))
   await webkit.run((script: string) => void Function(script)(), MICROPHONE_SCRIPT)
   await webkit.run(installRecorder)
+  await webkit.run(() => addEventListener('click', () => microphone.warmUp(), { capture: true, once: true }))
   await webkit.click('#vtoggle')
   await webkit.click('#talkbar')
   await webkit.waitFor('#talkbar.live')
@@ -131,7 +132,7 @@ async function signOutAndUndo(webkit: WebKit): Promise<void> {
 
 async function startWithoutALine(webkit: WebKit, cloud: Cloud): Promise<void> {
   const worker = () => webkit.run(() => navigator.serviceWorker.controller?.state)
-  await expect.poll(worker, { timeout: 60_000 }).toBe('activated')
+  await expect.poll(worker).toBe('activated')
   cloud.faults.http(/./, { status: 503 })
   await webkit.visit()
   await webkit.waitFor('#authEmail')

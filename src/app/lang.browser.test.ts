@@ -21,6 +21,8 @@ const send = vi.mocked(wsSendForCurrentIdentity)
 const slot = h('div', { id: 'langslot' })
 const staticText = h('p', { 'data-i18n': 'set.title' })
 const toastBox = h('div')
+/** A toast passes by itself, and a busy machine may look only after that. */
+const toasts: unknown[] = []
 
 const sentFrames = () => send.mock.calls.map(([frame]) => frame)
 const rows = () => [...slot.querySelectorAll('.slot')].map((row) => row.textContent)
@@ -34,6 +36,10 @@ async function chooseDisplay(name: string): Promise<void> {
 beforeAll(() => {
   document.body.append(slot, staticText, toastBox)
   initNotify(toastBox, null)
+  const watch = new MutationObserver((changes) => {
+    for (const { addedNodes } of changes) for (const { textContent } of addedNodes) toasts.push(textContent)
+  })
+  watch.observe(toastBox, { childList: true })
   initLang()
   onLangLoaded(applyLang)
 })
@@ -61,8 +67,7 @@ test.each([
 
 test('a choice turns the whole page, rows included once its texts arrive, and is stored, sent and confirmed', async () => {
   await chooseDisplay('العربية')
-  // First, because the toast may be gone by the time the texts arrive.
-  await expect.poll(() => toastBox.textContent).toBe('العربية')
+  await expect.poll(() => toasts).toEqual(['العربية'])
   await expect.poll(rows).toEqual(['لغة العرضالعربية', 'لغة التحدثتلقائي'])
   expect(staticText.textContent).toBe('الإعدادات')
   expect(document.documentElement).toMatchObject({ lang: 'ar', dir: 'rtl' })

@@ -172,32 +172,28 @@ const CHANGES: Record<string, (would: boolean) => boolean | undefined> = {
   },
 }
 
-test.for(OPERATIONS)(
-  'the world changes after each wait of the %s',
-  { timeout: 120_000 },
-  async ([, prepare, run, runs]) => {
-    for (const [name, change] of Object.entries(CHANGES)) {
-      for (let jobs = 0, wasOver = false; !wasOver; jobs++) {
-        await comeToRest()
-        await prepare()
-        let over = false
-        void run().then(() => (over = true))
-        for (let job = 0; job < jobs; job++) await Promise.resolve()
-        wasOver = over
-        const wanted = change(runs)
-        await vi.advanceTimersByTimeAsync(0)
+test.for(OPERATIONS)('the world changes after each wait of the %s', async ([, prepare, run, runs]) => {
+  for (const [name, change] of Object.entries(CHANGES)) {
+    for (let jobs = 0, wasOver = false; !wasOver; jobs++) {
+      await comeToRest()
+      await prepare()
+      let over = false
+      void run().then(() => (over = true))
+      for (let job = 0; job < jobs; job++) await Promise.resolve()
+      wasOver = over
+      const wanted = change(runs)
+      await vi.advanceTimersByTimeAsync(0)
 
-        const inCall = loginStands() && (wanted ?? status.active)
-        const flags = { running, nativeCallRunning, starting, owns: NVC.owns(), runtime: status.active }
-        const pageListened = vi.mocked(createDetector).mock.calls.length > 0
-        expect({ ...flags, pageListened, lines: countLines(), mostLines }, `${name} after ${jobs} jobs`).toEqual({
-          ...{ running: inCall, nativeCallRunning: inCall, starting: false, owns: inCall, runtime: inCall },
-          ...{ pageListened: false, lines: 1, mostLines: 1 },
-        })
-      }
+      const inCall = loginStands() && (wanted ?? status.active)
+      const flags = { running, nativeCallRunning, starting, owns: NVC.owns(), runtime: status.active }
+      const pageListened = vi.mocked(createDetector).mock.calls.length > 0
+      expect({ ...flags, pageListened, lines: countLines(), mostLines }, `${name} after ${jobs} jobs`).toEqual({
+        ...{ running: inCall, nativeCallRunning: inCall, starting: false, owns: inCall, runtime: inCall },
+        ...{ pageListened: false, lines: 1, mostLines: 1 },
+      })
     }
-  },
-)
+  }
+})
 
 test('a start that the runtime ends by itself says why', async () => {
   const { startCall } = runtime

@@ -156,15 +156,15 @@ test('the question is asked once per device, and never of nobody', async () => {
   setAccount({ email: 'ann@x.org', verified: true })
   askNotifyOnce({ vapidPublicKey: KEY })
   askNotifyOnce({ vapidPublicKey: KEY })
-  await vi.waitFor(() => expect(toastBox.textContent).toContain('Notifications blocked'))
+  await expect.poll(() => toastBox.textContent).toContain('Notifications blocked')
   expect(requestPermission).toHaveBeenCalledOnce()
 })
 
 test('the silent resubscription runs once per person', async () => {
   vi.stubGlobal('Notification', { permission: 'granted' })
   for (const dash of [{}, { vapidPublicKey: KEY }, { vapidPublicKey: KEY }]) resubscribePushOnce(dash)
-  await vi.waitFor(() => expect(pushFrames()).toEqual(['push_subscribe 1']))
+  await expect.poll(pushFrames).toEqual(['push_subscribe 1'])
   resetPushForIdentity()
   resubscribePushOnce({ vapidPublicKey: KEY })
-  await vi.waitFor(() => expect(pushFrames()).toEqual(KEPT))
+  await expect.poll(pushFrames).toEqual(KEPT)
 })

@@ -28,7 +28,8 @@ function start({ stored = '', device = 'en', held = [''] } = {}) {
     waiting.get(lang)?.()
     await vi.advanceTimersByTimeAsync(0)
   }
-  return { loading: import('./index'), deliver, asked: (lang: string) => vi.waitUntil(() => waiting.has(lang)) }
+  const asked = (lang: string) => vi.waitUntil(() => waiting.has(lang), { timeout: 60_000 })
+  return { loading: import('./index'), deliver, asked }
 }
 
 beforeEach(() => {

@@ -59,7 +59,7 @@ test('after a pause it takes a new microphone, and hands over a sentence whole',
   expect([heard.frames, microphones()]).toEqual([framesAtPause, ['ended', 'live']])
 
   speak()
-  await expect.poll(() => events, { timeout: 20_000 }).toEqual(['start', 'end'])
+  await expect.poll(() => events).toEqual(['start', 'end'])
   expect(heard.seconds).toBeGreaterThan(spokenSec)
 })
 

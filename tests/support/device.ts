@@ -52,7 +52,7 @@ export interface Device {
   bubbles(): Promise<string[]>
   /** The line under the name in the header. */
   status(): Promise<string>
-  /** The toast in sight, else the empty text. */
+  /** The oldest toast that was not asked for yet, else the one in sight, else the empty text. */
   toast(): Promise<string>
   stored(key: string): Promise<string | null>
   /** Takes the network away, open sockets included, or gives it back. */
@@ -63,12 +63,18 @@ export interface Device {
   newTab(path?: string): Promise<Device>
 }
 
+declare global {
+  interface Window {
+    nextToast(): string
+  }
+}
+
 const SIZES = {
   phone: { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true },
   desktop: { viewport: { width: 1280, height: 800 } },
 }
 
-const WAIT_MS = 30_000
+const WAIT_MS = 60_000
 
 /** What a bubble holds beside its words. */
 const BUBBLE_TRIMMINGS = '.msgfate, .qmark, .sendwait, .tk, .qblk, .voice, button'
@@ -93,6 +99,7 @@ export async function openDevice(browser: Browser, cloud: Cloud, name: string, o
   })
   context.setDefaultTimeout(WAIT_MS)
   await context.addCookies([{ name: DEVICE_COOKIE, value: name, url: cloud.url, httpOnly: true }])
+  await context.addInitScript(collectToasts)
   if (!options.worker) await context.addInitScript(refuseWorkers)
   if (options.fakeClock) await context.clock.install()
   if (options.input !== 'voice') await context.addInitScript(switchToTyping)
@@ -139,7 +146,7 @@ function deviceOn(page: Page, name: string, cloud: Cloud): Device {
     bubble: (hasText) => page.locator('#log .bubble', { hasText }),
     bubbles: () => page.locator('#log .bubble').evaluateAll(wordsOfBubbles, BUBBLE_TRIMMINGS),
     status: async () => (await page.locator('#status').textContent()) ?? '',
-    toast: async () => (await page.locator('#toast:visible').allTextContents()).join(''),
+    toast: () => page.evaluate(() => window.nextToast()),
     stored: (key) => page.evaluate((key) => localStorage.getItem(key), key),
     async setOffline(offline) {
       await context.setOffline(offline)
@@ -162,6 +169,20 @@ function wordsOfBubbles(bubbles: Element[], trimmings: string): string[] {
     const copy = document.importNode(bubble, true)
     for (const trimming of copy.querySelectorAll(trimmings)) trimming.remove()
     return copy.textContent.trim()
+  })
+}
+
+/** Runs in the page. A toast passes by itself, and a busy machine may look only after that. */
+function collectToasts(): void {
+  const unread: string[] = []
+  const box = () => document.getElementById('toast')
+  window.nextToast = () => unread.shift() ?? box()?.textContent ?? ''
+  addEventListener('DOMContentLoaded', () => {
+    const watch = new MutationObserver((changes) => {
+      for (const { addedNodes } of changes) for (const { textContent } of addedNodes) unread.push(textContent ?? '')
+    })
+    const toast = box()
+    if (toast) watch.observe(toast, { childList: true })
   })
 }
 

@@ -8,7 +8,7 @@ import { join } from 'node:path'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { test as base, expect, inject } from 'vitest'
 import { type Cloud, createCloud } from '../../cloud/server'
-import { findChromium } from '../../tools/chromium.js'
+import { findChromium, findLeanChromium } from '../../tools/chromium.js'
 import { type Device, type DeviceOptions, openDevice } from './device'
 import { lagging } from './lag'
 
@@ -17,6 +17,8 @@ export { expect }
 
 interface Fixtures {
   browser: Browser
+  /** Whether the journey gets a browser of its own with all that the lean one lacks, which is notifications. */
+  wholeBrowser: boolean
   /** Whether the service speaks https and wss. */
   tls: boolean
   cloud: Cloud
@@ -35,15 +37,22 @@ const LEAN_BROWSER =
   '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup,' +
   'AimEnabled,AvoidUnnecessaryBeforeUnloadCheckSync,DestroyProfileOnBrowserClose,HttpsUpgrades,LensOverlay,MediaRouter,NetworkTimeServiceQuerying,OptimizationHints,PaintHolding,PreconnectToSearch'
 
+/** For all files that a worker runs. What they do stays in contexts of their own. */
+let sharedBrowser: Promise<Browser> | undefined
+
 export const test = base.extend<Fixtures>({
   browser: [
     async ({}, use) => {
-      const browser = await chromium.launch({ executablePath: findChromium(), args: [LEAN_BROWSER] })
+      // A `test` that extends this one asks for itself.
+      sharedBrowser ??= launch(findLeanChromium())
+      const browser = await sharedBrowser
       await use(browser)
       await browser.close()
     },
-    { scope: 'file' },
+    { scope: 'worker' },
   ],
+
+  wholeBrowser: false,
 
   tls: false,
 
@@ -56,7 +65,8 @@ export const test = base.extend<Fixtures>({
 
   expectedErrors: ({}, use) => use([]),
 
-  async device({ browser, cloud, expectedErrors, task }, use) {
+  async device({ browser: shared, wholeBrowser, cloud, expectedErrors, task }, use) {
+    const browser = wholeBrowser ? await launch(findChromium()) : shared
     const devices: Device[] = []
     const pageErrors: string[] = []
     let opened = 0
@@ -85,6 +95,7 @@ export const test = base.extend<Fixtures>({
     ]
     if (task.result?.state === 'fail' || trouble.length > 0) await takePictures(devices, task.name)
     await Promise.all(devices.map(({ context }) => context.close()))
+    if (wholeBrowser) await browser.close()
     expect(trouble).toEqual([])
   },
 
@@ -102,7 +113,18 @@ function echoGuardedFailures(): void {
   window.__clientErrs = accepted
 }
 
+function launch(program: string | undefined): Promise<Browser> {
+  return chromium.launch({ executablePath: program, args: [LEAN_BROWSER] })
+}
+
 export const textOf = ({ page }: Device, selector: string) => expect.poll(() => page.textContent(selector))
+
+/** A first visit, up to the moment in which the worker has everything and serves the page. */
+export async function installed(opening: Device | Promise<Device>): Promise<Device> {
+  const device = await opening
+  await device.page.waitForFunction(() => navigator.serviceWorker.controller?.state === 'activated')
+  return device
+}
 
 /** From here on the page's time passes only when the journey says so. */
 export async function stopClock({ page }: Device): Promise<void> {

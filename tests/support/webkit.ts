@@ -19,9 +19,11 @@ type Command = (path: string, body?: object) => Promise<unknown>
 /** Keys for `type`. Shift stays down until the end of the text. */
 export const KEY = { enter: '\uE007', shift: '\uE008' }
 
-const WAIT = { timeout: 30_000 }
 const NOT_YET = /something slides|click intercepted|not interactable|stale element/
-const BROWSER = { 'webkitgtk:browserOptions': { args: ['--automation', '--enable-mock-capture-devices=true'] } }
+const BROWSER = {
+  'webkitgtk:browserOptions': { args: ['--automation', '--enable-mock-capture-devices=true'] },
+  timeouts: { script: 120_000 },
+}
 
 export const test = base.extend<{ webkit: WebKit }>({
   async webkit({ cloud, skip }, use) {
@@ -57,7 +59,7 @@ async function startSession(home: string, started: ChildProcess[]): Promise<Comm
     return value
   }
 
-  await expect.poll(() => command('/status'), WAIT).toBeTruthy()
+  await expect.poll(() => command('/status')).toBeTruthy()
   const { sessionId } = asRecord(await command('/session', { capabilities: { alwaysMatch: BROWSER } }))
   return (path, body) => command(`/session/${asText(sessionId)}${path}`, body)
 }
@@ -72,7 +74,7 @@ function pageOf(command: Command, origin: string) {
   async function waitFor(selector: string, text = ''): Promise<void> {
     const isThere = (css: string, words: string) =>
       [...document.querySelectorAll(css)].some((el) => el.getClientRects().length > 0 && el.textContent.includes(words))
-    await expect.poll(() => run(isThere, selector, text), { ...WAIT, message: `${selector} ${text}` }).toBe(true)
+    await expect.poll(() => run(isThere, selector, text), { message: `${selector} ${text}` }).toBe(true)
   }
 
   async function onElement(selector: string, action: string, body: object): Promise<void> {
@@ -88,7 +90,7 @@ function pageOf(command: Command, origin: string) {
       last = await refusal()
       return !NOT_YET.test(last)
     }
-    await expect.poll(over, { ...WAIT, message: selector }).toBe(true)
+    await expect.poll(over, { message: selector }).toBe(true)
     expect(last, selector).toBe('')
   }
 
@@ -104,12 +106,13 @@ function pageOf(command: Command, origin: string) {
   }
 }
 
+/** Below the ports that the system hands out by itself, or somebody else could get it before the driver does. */
 async function freePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1')
-  await once(server, 'listening')
-  const { port } = asRecord(server.address())
+  const port = 20_000 + Math.floor(Math.random() * 10_000)
+  const server = createServer().listen(port, '127.0.0.1')
+  const isFree = await once(server, 'listening').then(Boolean, () => false)
   await new Promise((closed) => server.close(closed))
-  return Number(port)
+  return isFree ? port : freePort()
 }
 
 /** Runs in the page. The driver clicks where an element is now, also when it is on its way. */

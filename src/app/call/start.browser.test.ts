@@ -101,7 +101,7 @@ test.each(WAITS.flatMap((at) => CHANGES.map((row) => ({ at, ...row }))))(
     const start = startVoice()
     // Beside the worklet the microphone comes up, and is open while the start still waits.
     const reached = () => [stuck.waiting.length > 0, openMics()]
-    await expect.poll(reached, { timeout: 10_000 }).toEqual([true, Number(at === 'worklet')])
+    await expect.poll(reached).toEqual([true, Number(at === 'worklet')])
 
     const change = happen()
     updateOrb()
