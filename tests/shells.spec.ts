@@ -220,8 +220,7 @@ test('the surface drives menus and picker, and steps aside for whatever covers t
   await page.getByText('Quote', { exact: true }).click()
   await page.locator('#logwrap > .hqbar').waitFor()
   await stageDot()
-  const boxOf = (selector: string) => page.locator(selector).evaluate((el) => el.getBoundingClientRect().toJSON())
-  await expect.poll(async () => (await boxOf('.hqbar')).top - (await boxOf('.attachcell')).bottom).toBeGreaterThan(0)
+  await page.locator('.hqbar').waitFor({ state: 'detached' })
 
   await phone.tap('privacy')
   await phone.shows({ visible: false, signedIn: false, accountName: '' })
