@@ -29,7 +29,7 @@ import { openDeferredThread } from './open-thread'
 const LINE_WAIT_MS = 2000
 
 /** A page that is not painted, such as one in the background, starts all the same. */
-const FRAME_WAIT_MS = 200
+const FRAME_WAIT_MS = 1000
 
 /** The start is one long stretch. Where the text field works without it, the page is painted and answers first. */
 export function onceShown(start: () => void): void {

@@ -120,6 +120,9 @@ export function setEntryViews(given: Partial<EntryViews>): void {
 /** The first drawing after the start, from what the device remembered. */
 export function restoreHist(): void {
   drawnForSomebody = loginStands()
+  // Behind the list it waits until somebody looks. The log is still empty: nothing in it must go.
+  if (chatHidden()) setThreadSig('')
+  if (!mayDraw()) return
   const all = currentThreadEntries()
   if (all.length === 0 || (logIsTrusted() && logEl.firstChild)) return
   drawAtBottom(all, lastWindow(all))
