@@ -50,7 +50,7 @@ export function wireRoster(): void {
     getDashAt: () => root.dashAt,
     revokeComputer,
     getActiveBrain: () => activeBrain,
-    getLine: () => ({ ...connLine(), awaitsRoster: !root.busyKnown }),
+    getLine: () => ({ ...connLine(), awaitsRoster: !root.busyKnown, recalled: !root.dashReceived }),
     liveOf: (agentId) => agentStatusMap[agentId],
     bgOf: (agentId) => work.now?.helperLive(agentId) ?? { n: 0 },
     pickThread: pickThreadLocal,

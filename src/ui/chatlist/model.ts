@@ -15,7 +15,13 @@ export interface ListFacts {
   computers: RosterComputer[]
   activeBrain: ThreadId
   /** Our own line to the cloud, and the words for it when it does not stand. */
-  line: { state: 'connected' | 'connecting' | 'offline'; text: string; awaitsRoster?: boolean }
+  line: {
+    state: 'connected' | 'connecting' | 'offline'
+    text: string
+    awaitsRoster?: boolean
+    /** The agents are those of an earlier page. */
+    recalled?: boolean
+  }
   liveOf(agentId: string): AgentFacts['live']
   bgOf(agentId: string): AgentFacts['bg']
 }
@@ -69,7 +75,7 @@ export function listInputs({ computers, activeBrain, line, liveOf, bgOf }: ListF
   const now = serverNow()
   // The texts of a language may come later than its choice.
   const inputs: unknown[] = [getCurLang(), t('master.sub'), choices.kind, activeBrain, freshMark('assistant')]
-  inputs.push(line.state, line.text, line.awaitsRoster)
+  inputs.push(line.state, line.text, line.awaitsRoster, line.recalled)
   for (const { computerId, name, online, agents } of computers) {
     inputs.push(computerId, name, online, choices.folded[computerId], agents.length)
     for (const { agentId, name, agentKind, online, cwd, loginTrouble, quota } of agents) {
@@ -140,7 +146,8 @@ export function listModel(facts: ListFacts, choices: ListChoices): ListModel {
       active: thread === facts.activeBrain,
       fresh,
       state: (stale || facts.line.awaitsRoster) && state.k === 'idle' ? UNKNOWN : state,
-      place: online ? place : '',
+      // At the start it would jump as soon as the words before it are known.
+      place: online && !facts.line.recalled ? place : '',
     }
   }
 }
