@@ -100,7 +100,10 @@ test('nothing overtakes: not a new line, not a tap, not the lines behind a faile
   expect([sent, outbox.outboxHasWaiting()]).toEqual([['1', '2', '3'], false])
 })
 
-test('a connection that brings no history holds the lines back only for a while', async () => {
+test('a connection that brings no history holds the lines back only for a while, but a file that has left', async () => {
+  outbox.outboxRegister('file', { send: ({ cmid }) => sent.push(cmid) > 0 })
+  await openLine()
+  outbox.outboxTrack({ cmid: 'file', kind: 'file' })
   outbox.outboxAdd(typed('1'))
   await openLine()
   await vi.advanceTimersByTimeAsync(19_000)
@@ -108,7 +111,7 @@ test('a connection that brings no history holds the lines back only for a while'
   await vi.advanceTimersByTimeAsync(1000)
   expect([sent, outbox.outboxHasWaiting()]).toEqual([['1'], false])
   firstHistory([])
-  expect(sent).toEqual(['1'])
+  expect(sent).toEqual(['1', 'file'])
 })
 
 test('a recording whose sender has not come yet holds later lines back, but only for a while', async () => {

@@ -231,16 +231,19 @@ function waitIsOver(): boolean {
   return snapshotTaken() || waitedOutConn === getTransportGeneration()
 }
 
-/** What must go out is safe to send without the history: it never left, or the cloud takes each id once. */
+/**
+ * Without the history it is safe to send what never left, and what the cloud takes only once. It promises that for lines
+ * and recordings: a file that has left goes out again only past a history that lacks it.
+ */
 function stopWaiting(): void {
   if (readyConn !== getTransportGeneration()) return
-  const unjudged = waitIsOver() ? [] : inOrder()
+  const unjudged = waitIsOver() ? [] : inOrder().filter(({ kind, state }) => kind !== 'file' || state === 'unsent')
   waitedOutConn = readyConn
   resend(unjudged)
 }
 
 function resend(entries: OutboxEntry[]): void {
-  for (const entry of entries.filter(mustGoOut)) entry.state = 'unsent'
+  for (const entry of entries) if (mustGoOut(entry) && !hasLanded(entry)) entry.state = 'unsent'
   outboxRelease()
 }
 

@@ -1,13 +1,13 @@
 /** Lives through one bad day: two people write while everything fails; then it is over, and the lists are compared. */
 
-import { sleep, within } from '@/util/wait'
+import { sleep } from '@/util/wait'
 import type { DeviceOptions } from '../support/device'
 import type { Cloud, Device } from '../support/journey'
 import { answerAllDay, askQuestion } from './answers'
 import { watchCatchingUp } from './catch-up'
 import { createDiary, type Diary, type Finding } from './diary'
 import { judgeAcknowledgements, judgeDecisions, judgePage, judgeSound, judgeStore, judgeUnsent, notIn } from './judge'
-import { isEmpty, patiently } from './patience'
+import { isEmpty, patiently, unlessItHangs } from './patience'
 import { createPerson, type Person } from './person'
 import { type DaySize, inTime, NO_RELOAD_MS, PEOPLE, type Plan, planDay, type Trouble, type Who } from './plan'
 import { marksOn, type Reading, readPage, tapRedMarks, watchRedMarks, watchTaps } from './reading'
@@ -44,8 +44,6 @@ export const LOST_ON_THE_LINE = /^Crash report: .*voice_send_(fail|no_ack)/
 const STEP_MS = 400_000
 /** The service has had no work for this long: more than the app takes to let a thread come to rest. */
 const AT_REST_MS = 2500
-/** Less than any test allows. A day that is not over by then tells what it waits for. */
-const DAY_MAX_MS = 14 * 60_000
 const LOOK_MS = 100
 
 export async function liveThrough(seed: number, size: DaySize, { cloud, device, next }: Stage): Promise<Outcome> {
@@ -60,17 +58,12 @@ export async function liveThrough(seed: number, size: DaySize, { cloud, device, 
   const people = await Promise.all(PEOPLE.map(seat))
   const day = { cloud, next, diary, plan: planDay(seed, size), size, reachedMs: { phone: 0, desktop: 0 }, people }
 
-  async function goThrough(): Promise<true> {
-    await diary.busyWith('the start', () => Promise.all(people.map(({ device }) => start(device, day))))
+  try {
+    await unlessItHangs('The start', Promise.all(people.map(({ device }) => start(device, day))))
     diary.begin()
     await suffer(day)
     diary.note('the troubles are over')
     await examine(day)
-    return true
-  }
-
-  try {
-    if (!(await within(DAY_MAX_MS, goThrough(), false))) throw new Error(`still at ${diary.errands().join('; ')}`)
   } catch (error) {
     diary.findings.push({ kind: 'stuck', says: `The day could not go on: ${error}`, atMs: diary.now() })
   }
@@ -124,7 +117,7 @@ async function keepWriting(day: Day, person: Person): Promise<void> {
   for (const step of inTime([...plan.acts, ...own]).filter(({ who }) => who === person.who)) {
     day.reachedMs[person.who] = step.atMs
     if ('intent' in step) {
-      await diary.busyWith(`${person.who}: ${step.intent} in ${step.thread}`, () => person.perform(step))
+      await unlessItHangs(`${person.who}: ${step.intent} in ${step.thread}`, person.perform(step))
       continue
     }
     const { reloads, unsettlesStorage } = TROUBLES[step.name]
@@ -136,7 +129,7 @@ async function keepWriting(day: Day, person: Person): Promise<void> {
     })
   }
   day.reachedMs[person.who] = Infinity
-  await diary.busyWith(`${person.who}: the last draft`, () => person.leaveDraft())
+  await unlessItHangs(`${person.who}: the last draft`, person.leaveDraft())
   await lastOver
 }
 
@@ -157,9 +150,9 @@ async function strike({ cloud, diary, people, next }: Day, { atMs, who, name, fo
   diary.note(`⚡ ${who}: ${name}${forMs ? ` for ${(forMs / 1000).toFixed(1)} s` : ''}`)
   for (const { watch } of cutOff) watch.lineGone()
   const scene = { faults: cloud.faults, person, device: person.device, forMs, oneOf, nextBuild: next?.dir ?? '' }
-  const end = await diary.busyWith(`${who}: ${name}`, async () => begin(scene))
+  const end = await unlessItHangs(`${who}: ${name}`, Promise.resolve(begin(scene)))
   const over = diary.until(endsAt).then(async () => {
-    await diary.busyWith(`${who}: the end of ${name}`, async () => end())
+    await unlessItHangs(`${who}: the end of ${name}`, Promise.resolve(end()))
     if (forMs) diary.note(`✓ ${who}: ${name} is over`)
     for (const { watch } of cutOff) watch.lineBack()
   })
@@ -174,7 +167,7 @@ async function examine({ cloud, diary, people, size, next }: Day): Promise<void>
   const notStored = () => notIn(store(), lines)
   const onTheirWay = () => notStored().filter(({ marked }) => !marked)
   const eachPerson = <Result>(act: (person: Person) => Promise<Result>) =>
-    Promise.all(people.map((person) => diary.busyWith(`looking at the ${person.who}`, () => act(person))))
+    Promise.all(people.map((person) => unlessItHangs(`Looking at the ${person.who}`, act(person))))
 
   // What a tab still held when it was closed goes out with the next start.
   const overdue = () => onTheirWay().filter(({ page }) => people.some(({ who }) => who === page))
@@ -216,7 +209,7 @@ async function examine({ cloud, diary, people, size, next }: Day): Promise<void>
     await serviceAtRest(cloud)
   }
 
-  const readings = await diary.busyWith('the last reading', () => Promise.all(cold.map(({ read }) => read())))
+  const readings = await unlessItHangs('The last reading', Promise.all(cold.map(({ read }) => read())))
   findings.push(
     ...judgeStore(lines, store()),
     ...readings.flatMap(flawsOf),

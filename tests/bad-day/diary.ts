@@ -77,7 +77,6 @@ export function createDiary({ journal, me }: Cloud) {
   const notes: Note[] = []
   const lines: TypedLine[] = []
   const findings: Finding[] = []
-  const errands = new Set<string>()
   const now = () => performance.now() - beganAt
   const note = (words: string) => void notes.push({ atMs: now(), words, journalAt: journal.entries.length })
   const hasArrived = (line: TypedLine) => me.entries.some((entry) => isCopyOf(line, entry))
@@ -99,17 +98,6 @@ export function createDiary({ journal, me }: Cloud) {
     hasArrived,
     until: (atMs: number) => sleep(Math.max(0, atMs - now())),
     note,
-    /** Does something that may take long, or for ever: then the diary says so. */
-    async busyWith<Result>(errand: string, work: () => Promise<Result>): Promise<Result> {
-      const since = `${errand}, since ${(now() / 1000).toFixed(1)} s`
-      errands.add(since)
-      try {
-        return await work()
-      } finally {
-        errands.delete(since)
-      }
-    },
-    errands: () => [...errands],
     noteMarked(text: string): void {
       const line = lines.find((one) => one.text === text)
       // A tab that starts from an old copy of the history doubts lines that have long arrived. That excuses nothing.

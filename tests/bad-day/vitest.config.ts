@@ -9,7 +9,8 @@ export default defineConfig({
     include: ['tests/bad-day/chaos.ts'],
     globalSetup: ['tests/support/build-app.ts'],
     maxConcurrency: Number(process.env.CHAOS_AT_ONCE),
-    testTimeout: 20 * 60_000,
+    // On a busy machine a day of less than three minutes has taken more than twenty.
+    testTimeout: 60 * 60_000,
     hookTimeout: 60_000,
     reporters: 'verbose',
   },
