@@ -44,11 +44,8 @@ async function touch({ context, page }: Device, x: number, y: number) {
 function warnOfShifts(): void {
   new PerformanceObserver((shifts) => {
     for (const shift of shifts.getEntries()) {
-      for (const { node, previousRect, currentRect } of Reflect.get(shift, 'sources')) {
-        const [from, to] = [previousRect, currentRect].map((place) => JSON.stringify(place))
-        // A row's state that becomes known moves the words behind it, but no box.
-        if (from !== to) console.warn('Shifted:', node?.id || node?.className, from, to)
-      }
+      for (const { node, previousRect, currentRect } of Reflect.get(shift, 'sources'))
+        console.warn('Shifted:', node?.id || node?.className, JSON.stringify([previousRect, currentRect]))
     }
   }).observe({ type: 'layout-shift', buffered: true })
 }
