@@ -1,6 +1,6 @@
 /** The first load: what it asks the network for, and what the page offers while its script is still on its way. */
 
-import { expect, test } from './support/journey'
+import { expect, test, textOf } from './support/journey'
 
 const APP_SCRIPT = /\/assets\/app-.*\.js$/
 
@@ -56,6 +56,42 @@ test('what is written before the app is here shows at once, and goes out when it
   await expect.poll(() => cloud.texts('assistant')).toEqual(['One', 'Two'])
   await phone.connected()
   expect([await phone.bubbles(), await composer.inputValue()]).toEqual([['One', 'Two'], 'A draft'])
+})
+
+test('before the app is here, a notification still leads to its thread', async ({ device }) => {
+  const phone = await device({ path: null, input: 'voice' })
+  const { page } = phone
+  const held = hold()
+  await page.route(APP_SCRIPT, (route) => held.over.then(() => route.continue()))
+  await page.goto('/', { waitUntil: 'commit' })
+  await page.locator('#vtoggle').waitFor()
+  await page.evaluate(() => {
+    const tap = new MessageEvent('message', { data: { type: 'ew_open', url: `${location.origin}/?b=agent:atlas` } })
+    navigator.serviceWorker.dispatchEvent(tap)
+  })
+  await page.waitForURL('/?b=agent:atlas', { waitUntil: 'commit' })
+  held.end()
+  await textOf(phone, '#brainname').toBe('Atlas · site')
+})
+
+test('what one person wrote before the app is here is not sent for the next', async ({ device, cloud }) => {
+  const phone = await device({ path: null, input: 'voice' })
+  const { page } = phone
+  const held = hold()
+  await page.route(APP_SCRIPT, (route) => held.over.then(() => route.continue()))
+  await page.goto('/', { waitUntil: 'commit' })
+  await page.click('#vtoggle')
+  await phone.say('For my eyes')
+  await phone.bubble('For my eyes').waitFor()
+  await phone.composer.fill('A secret draft')
+  const next = cloud.account()
+  const theirs = { ew_backend: JSON.stringify({ mode: 'cloud', token: cloud.token(next) }), ew_owner: next.uid }
+  await page.evaluate((stored) => Object.assign(localStorage, stored), theirs)
+  held.end()
+  await phone.connected()
+  expect(await phone.composer.inputValue()).toBe('')
+  await phone.say('My own')
+  await expect.poll(() => cloud.journal.frames('text').map(({ text }) => text)).toEqual(['My own'])
 })
 
 test.for([{ account: null }, { consented: false }])(

@@ -18,10 +18,14 @@ if (writer && !location.search && !location.hash && !inNativeShell()) openField(
 
 /** "" for somebody who will meet a gate, and writes behind it. */
 function whoMayWrite(): string {
-  const person = tokenIdentity(asText(asRecord(local.getJson('ew_backend')).token))
+  const person = whoIsHere()
   const staysSignedIn = local.get('ew_remember') !== '0' || isSessionAlive()
   const ownsTheData = [person, null].includes(local.get('ew_owner'))
   return staysSignedIn && ownsTheData && local.get('ew_consent_v1') === '1' ? person : ''
+}
+
+function whoIsHere(): string {
+  return tokenIdentity(asText(asRecord(local.getJson('ew_backend')).token))
 }
 
 function openField(person: string): void {
@@ -46,12 +50,24 @@ function openField(person: string): void {
   const [owner, ...words] = asList(session.getJson(WORDS_KEY)).map(asText)
   if (owner === person) words.forEach(show)
 
+  navigator.serviceWorker?.addEventListener('message', followNotification)
+
   window.takeFirstWords = () => {
     delete document.documentElement.dataset.early
     field.onkeydown = sendKey.onclick = null
+    navigator.serviceWorker?.removeEventListener('message', followNotification)
     for (const bubble of bubbles) bubble.remove()
+    if (whoIsHere() === person) return shown()
+    // In another tab somebody else has signed in meanwhile.
+    field.value = ''
     session.remove(WORDS_KEY)
-    return shown()
+    return []
+  }
+
+  /** The app is not here to open its thread; a start at its address is. What was written stays where it was meant. */
+  function followNotification({ data }: MessageEvent): void {
+    const { type, url } = asRecord(data)
+    if (type === 'ew_open' && bubbles.length === 0) location.search = new URL(asText(url), location.href).search
   }
 
   function send(): void {

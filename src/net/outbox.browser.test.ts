@@ -114,6 +114,17 @@ test('a connection that brings no history holds the lines back only for a while,
   expect(sent).toEqual(['1', 'file'])
 })
 
+test('what must wait for the first history says so at once', async () => {
+  const waiting = vi.fn()
+  outbox.outboxRegister('file', { send: ({ cmid }) => sent.push(cmid) > 0, waiting: ({ cmid }) => waiting(cmid) })
+  await openLine()
+  outbox.outboxTrack({ cmid: 'has left', kind: 'file' })
+  await openLine()
+  outbox.outboxAdd({ cmid: 'photo', kind: 'file' })
+  outbox.outboxRelease()
+  expect([waiting.mock.calls, sent]).toEqual([[['photo']], []])
+})
+
 test('a recording whose sender has not come yet holds later lines back, but only for a while', async () => {
   await reconnect()
   outbox.outboxAdd({ cmid: 'spoken', kind: 'voice' })

@@ -147,11 +147,11 @@ export function outboxAfterSnapshot(history: readonly WireEntry[]): Set<string> 
   return cared
 }
 
-/** Sends what waits, oldest first, as far as it can go now. */
+/** Sends what waits, oldest first, as far as it can go now. The rest says that it waits. */
 export function outboxRelease(): void {
-  if (!waitIsOver()) return
-  inOrder().filter(isWaiting).every(send)
-  for (const entry of inOrder().filter(isWaiting)) attempt('outbox', () => box.kinds[entry.kind]?.waiting?.(entry))
+  if (waitIsOver()) inOrder().filter(isWaiting).every(send)
+  const left = inOrder().filter((entry) => entry.state === 'unsent' && isWaiting(entry))
+  for (const entry of left) attempt('outbox', () => box.kinds[entry.kind]?.waiting?.(entry))
 }
 
 /** The user's tap. True when the input went out now; otherwise it waits its turn. */

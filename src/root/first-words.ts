@@ -6,6 +6,9 @@ import { logEl } from '@/ui/bubble'
 import { returnToComposer } from '@/ui/composer'
 import { onWipe } from '@/util/wipe'
 
+/** Where they are until the start has succeeded. */
+const WORDS_KEY = 'ew_first_words'
+
 let words: string[] = []
 
 /** The page is the app's from here on. Nothing is painted before the words stand in the log again. */
@@ -14,6 +17,7 @@ export function takeFirstWords(): void {
 }
 
 export async function sendFirstWords(): Promise<void> {
+  if (words.length > 0) session.remove(WORDS_KEY)
   for (const text of words.splice(0)) {
     if (!(await sendTextAgain(text))) returnToComposer(text)
     // It stood there already, and does not make its entrance again.
@@ -23,5 +27,5 @@ export async function sendFirstWords(): Promise<void> {
 
 onWipe('unsent text', () => {
   words = []
-  session.remove('ew_first_words')
+  session.remove(WORDS_KEY)
 })
