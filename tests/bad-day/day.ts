@@ -10,7 +10,7 @@ import { judgeAcknowledgements, judgeDecisions, judgePage, judgeSound, judgeStor
 import { isEmpty, patiently, unlessItHangs } from './patience'
 import { createPerson, type Person } from './person'
 import { type DaySize, inTime, NO_RELOAD_MS, PEOPLE, type Plan, planDay, type Trouble, type Who } from './plan'
-import { marksOn, type Reading, readPage, tapRedMarks, watchRedMarks, watchTaps } from './reading'
+import { marksOn, type Reading, readPage, tapRedMarks, watchRedMarks, watchRedVoices, watchTaps } from './reading'
 import { TROUBLES } from './troubles'
 import { findVoice } from './voice'
 
@@ -75,6 +75,7 @@ export async function liveThrough(seed: number, size: DaySize, { cloud, device, 
 async function start(device: Device, { diary, next }: Day): Promise<void> {
   await watchTaps(device, diary.taps)
   await watchRedMarks(device, diary.noteMarked)
+  await watchRedVoices(device, diary.noteRedVoice)
   // Without a graphics card, the breathing dots of twenty pages would be most of what the machine does.
   await device.page.emulateMedia({ reducedMotion: 'reduce' })
   await device.visit()
@@ -209,6 +210,7 @@ async function examine({ cloud, diary, people, size, next }: Day): Promise<void>
     await serviceAtRest(cloud)
   }
 
+  diary.markRedVoices()
   const readings = await unlessItHangs('The last reading', Promise.all(cold.map(({ read }) => read())))
   findings.push(
     ...judgeStore(lines, store()),

@@ -77,6 +77,8 @@ export function createDiary({ journal, me }: Cloud) {
   const notes: Note[] = []
   const lines: TypedLine[] = []
   const findings: Finding[] = []
+  /** The ids of voice messages that a page called "not sent", and rightly. */
+  const redVoices = new Set<string>()
   const now = () => performance.now() - beganAt
   const note = (words: string) => void notes.push({ atMs: now(), words, journalAt: journal.entries.length })
   const hasArrived = (line: TypedLine) => me.entries.some((entry) => isCopyOf(line, entry))
@@ -104,6 +106,15 @@ export function createDiary({ journal, me }: Cloud) {
       if (!line || line.marked || hasArrived(line)) return
       line.marked = true
       note(`${line.page}: "${text}" has the resend mark`)
+    },
+    noteRedVoice(cmid: string): void {
+      if (!me.entries.some((entry) => entry.cmid === cmid)) redVoices.add(cmid)
+    },
+    /** Their words are known once they have arrived. */
+    markRedVoices(): void {
+      for (const entry of me.entries.filter(({ cmid = '' }) => redVoices.has(cmid))) {
+        for (const line of lines.filter((line) => isCopyOf(line, entry))) line.marked = true
+      }
     },
     between: (fromMs: number, toMs: number) => notes.filter(({ atMs }) => atMs >= fromMs && atMs <= toMs).map(written),
     /** Every note, and under it the frames that passed before the next. */

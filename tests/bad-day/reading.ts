@@ -92,6 +92,23 @@ export async function watchRedMarks({ context }: Device, onMarked: (text: string
   }, MARK_LOOK_MS)
 }
 
+/** Tells of each voice message that the app gives up on. Its bubble has no words yet, but the app reports its id. */
+export async function watchRedVoices({ context }: Device, onRed: (cmid: string) => void): Promise<void> {
+  await context.exposeFunction('onRedVoice', onRed)
+  await context.addInitScript(() => {
+    let report = window.ewCrashReport
+    Object.defineProperty(window, 'ewCrashReport', {
+      get: (): typeof report => (kind, details) => {
+        if (kind.startsWith('voice_send_') && details?.cmid) Reflect.get(window, 'onRedVoice')(details.cmid)
+        return report?.(kind, details)
+      },
+      set(given: typeof report) {
+        report = given
+      },
+    })
+  })
+}
+
 /** Tells of each press of the pointer on a question's key. A key of the keyboard that lands there is no tap. */
 export async function watchTaps({ context, name }: Device, taps: Decision[]): Promise<void> {
   await context.exposeFunction('onTap', (question: string, allow: boolean) =>
