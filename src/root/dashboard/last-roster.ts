@@ -10,27 +10,30 @@ import { root } from '../state'
 
 const KEY = 'ew_roster'
 
-/** What the list's rows and a thread's header show of them: never settings, usage or accounts. */
-const KEPT = ['type', 'computers', 'agents', 'computerId', 'agentId', 'id', 'name', 'online', 'agentKind', 'cwd']
-/** How an older cloud names the computer of an agent. */
-const KEPT_OF_FLAT_ROWS = ['computer', 'computerName']
+/**
+ * What the list's rows and a thread's header show of them: never settings, usage or accounts. The last two are how an
+ * older cloud names the computer of an agent.
+ */
+const KEPT = 'type computers agents computerId agentId id name online agentKind cwd computer computerName'.split(' ')
 
-let kept = ''
+/** As it is stored. */
+let kept: string | null = null
 
 /** The roster as a small dashboard of its own. Most dashboards change nothing in it. */
 export function keepRoster({ computers, agents }: Dashboard): void {
-  const roster = JSON.stringify({ type: FRAME.DASHBOARD, computers, agents }, [...KEPT, ...KEPT_OF_FLAT_ROWS])
+  const roster = JSON.stringify({ type: FRAME.DASHBOARD, computers, agents }, KEPT)
   if (roster !== kept && local.set(KEY, roster)) kept = roster
 }
 
 /** Counts as no dashboard: whatever asks for what the cloud says now still waits for it. */
 export function recallRoster(): void {
-  const roster = readFrame(local.get(KEY))
+  kept = local.get(KEY)
+  const roster = readFrame(kept)
   if (roster?.type !== FRAME.DASHBOARD) return
   root.dash = roster
   root.dashAgents = agentRowsOf(roster)
 }
 
 onWipe('roster', () => {
-  kept = ''
+  kept = null
 })
