@@ -225,6 +225,23 @@ test.for(['the app', 'the standalone page'])(
   },
 )
 
+test('a tab that another signs out shows the gate, also where it has no line to start again on', async ({
+  phone,
+  cloud,
+}) => {
+  const secrets = await liveAsAnn(phone, cloud)
+  const other = await phone.newTab()
+  await phone.page.route('**', (route) => route.abort())
+  await signOut(other)
+  await phone.page.locator('#authgate.show').waitFor()
+  expect(await tracesOf(phone, secrets)).toEqual([])
+
+  const restarted = phone.page.waitForEvent('load')
+  await phone.page.unroute('**')
+  await restarted
+  await signIn(phone, BOB)
+})
+
 test('a tab that hears of one change many times starts again once', async ({ phone, cloud }) => {
   const other = cloud.account()
   const reloads = await phone.page.evaluate(

@@ -6,6 +6,7 @@
 import { beginTransition, blankToken, dropToken, enforceLoginGate, leaving, sessionMovedOn } from '@/app/account'
 import { unsubscribePushForIdentityBoundary } from '@/app/web-push'
 import { t } from '@/i18n'
+import { reloadPage } from '@/net/reload'
 import { guardLocalWrites, local } from '@/net/storage'
 import { PERSON_KEYS } from '@/net/storage-keys'
 import { disconnect } from '@/net/ws'
@@ -51,8 +52,7 @@ export function clearReauthIdentityBoundary(): Promise<boolean> {
   attempt('reauth', () => dropToken(leaving()))
   const pushGone = unsubscribePushForIdentityBoundary()
   const audioStopped = sealAndWipe()
-  blankToken()
-  enforceLoginGate()
+  closeTheDoor()
 
   reauthCleanup = Promise.all([audioStopped, pushGone]).then(([stopped]) => {
     reauthCleanup = null
@@ -65,12 +65,17 @@ export function clearReauthIdentityBoundary(): Promise<boolean> {
 /**
  * The device's session was ended or replaced from another tab, and what is stored is no longer this page's to touch.
  * It forgets its person and starts again as whoever is signed in now.
- * Only once: one sign-in is heard as several changes, and a reload on top of a reload can crash the tab.
+ * One sign-in is heard as several changes, hence the one promise. Without a line the gate stands until it is back.
  */
 export function yieldToOtherTab(): Promise<boolean> {
   guardLocalWrites(() => false)
-  yielding ??= sealAndWipe().finally(() => location.reload())
+  yielding ??= sealAndWipe().finally(() => void reloadPage(closeTheDoor))
   return yielding
+}
+
+function closeTheDoor(): void {
+  blankToken()
+  enforceLoginGate()
 }
 
 /** Waits for nothing: no frame of the leaving person can arrive between the refusal and the end of the wipe. */

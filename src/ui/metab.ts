@@ -1,6 +1,7 @@
 /** The "Me" tab's door. The settings page behind it is built when first shown. */
 
 import { t } from '@/i18n'
+import { reloadPage } from '@/net/reload'
 import { mayFail } from '@/util/attempt'
 import { h } from './dom'
 import type { SettingsDeps, SettingsPage } from './settings-page'
@@ -40,7 +41,7 @@ async function showSettings(): Promise<void> {
     page ??= room.buildSettingsPage(pane, deps)
   } else if (!notice) {
     // A new release may have taken the old file away. Then only a reload helps, and without it nobody could sign out.
-    const reload = h('button', { class: 'authbtn', onclick: () => location.reload() }, t('auth.btn.retry'))
+    const reload = h('button', { class: 'authbtn', onclick: () => void reloadPage() }, t('auth.btn.retry'))
     pane.append(h('div', { class: 'setpg-failed' }, h('p', { role: 'alert' }, t('auth.err.network')), reload))
   }
 }

@@ -1,6 +1,7 @@
 /** When the sign-in gate stands. It covers the page at once; its views are a room that most starts never fetch. */
 
 import { t } from '@/i18n'
+import { reloadPage } from '@/net/reload'
 import { authMsg, authView, closeAuthGate, openAuthGate } from '@/ui/auth-gate'
 import { byId } from '@/ui/dom'
 import { asRecord, asText } from '@/util/read'
@@ -68,5 +69,5 @@ function offerReload(error: unknown): void {
   console.warn('[gate]', error)
   authMsg(t('auth.err.network'), 'err')
   byId('authReload').hidden = false
-  byId('authReload').onclick = () => location.reload()
+  byId('authReload').onclick = () => void reloadPage()
 }
