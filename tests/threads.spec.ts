@@ -362,7 +362,10 @@ test('a notification takes the reader out of the search of another thread', asyn
   await phone.page.locator('.hsearch').waitFor({ state: 'detached' })
 })
 
-test('a jump that a reconnect overtakes still arrives', async ({ cloud, device }) => {
+test('a jump says that it is on its way, and still arrives when a reconnect overtakes it', async ({
+  cloud,
+  device,
+}) => {
   cloud.say('assistant', 'The key is under the mat.')
   past(cloud, 640, 60)
   const phone = await openChat(await device(), 'line 640')
@@ -371,11 +374,13 @@ test('a jump that a reconnect overtakes still arrives', async ({ cloud, device }
   const asked = phone.page.waitForRequest(/around=/)
   await phone.page.locator('.hs-hit').click()
   await asked
+  await expect.poll(phone.toast).toBe('Loading…')
   const histories = cloud.journal.frames('history').length
   cloud.faults.restart()
   await expect.poll(() => cloud.journal.frames('history').length).toBeGreaterThan(histories)
   answer()
   await phone.page.locator('.bubble.hflash', { hasText: 'under the mat' }).waitFor()
+  await phone.page.locator('#toast').waitFor({ state: 'hidden' })
 })
 
 test('deleted on one device, gone on the other; a deletion that failed says so', async ({ cloud, phone, desktop }) => {
