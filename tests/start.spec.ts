@@ -41,9 +41,13 @@ test('what is written before the app is here shows at once, and goes out when it
   cloud.script(() => {})
   await page.route(APP_SCRIPT, (route) => held.over.then(() => route.continue()))
   await page.goto('/', { waitUntil: 'commit' })
-  await page.click('#vtoggle')
+  await page.getByRole('button', { name: 'Toggle voice' }).click()
+  const colourOfSend = () => page.getByLabel('Send').evaluate((key) => getComputedStyle(key).backgroundColor)
+  const whileEmpty = await colourOfSend()
   for (const words of ['One', 'Two']) {
-    await phone.say(words)
+    await composer.fill(words)
+    await expect.poll(colourOfSend).not.toBe(whileEmpty)
+    await composer.press('Enter')
     await phone.bubble(words).waitFor()
   }
   // A page that never got its script loses nothing either.
