@@ -38,7 +38,7 @@ const ROW = '.histrow'
 let drawn = new Map<HistEntry, Drawn>()
 /** Of two in one place, the one that came first stands above. */
 const residents = new Map<Element, { place: Place; thread?: ThreadId }>()
-const listeners: (() => void)[] = []
+const listeners = new Set<() => void>()
 
 /** "here": after the entry that is the last now. With a `thread` it shows only while that one is open. */
 export function reside(el: Element, where: Place | 'here', thread?: ThreadId): void {
@@ -57,9 +57,10 @@ export function leave(el: Element): void {
   if (residents.delete(el)) detach(el)
 }
 
-/** Entries were drawn, went or changed, or another thread opened. */
-export function onLogChange(listener: () => void): void {
-  listeners.push(listener)
+/** Entries were drawn, went or changed, or another thread opened. Returns the operation that stops listening. */
+export function onLogChange(listener: () => void): () => void {
+  listeners.add(listener)
+  return () => void listeners.delete(listener)
 }
 
 /** Every node that is neither an entry's nor a resident goes. */

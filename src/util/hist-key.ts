@@ -25,6 +25,10 @@ export function histSweep(pending: HistEntry, numbered: HistEntry): boolean {
   if (pending.kind !== 'voice' && numbered.kind !== 'voice') return false
   if (!sameSpeaker(pending, numbered)) return false
   const same = (read: (entry: HistEntry) => string) => read(pending) !== '' && read(pending) === read(numbered)
-  if (pending.kind === numbered.kind) return same((entry) => urlTail(entryUrls(entry)[0]))
+  if (pending.kind === numbered.kind) {
+    // Any sentence will do: the first ones are missing here when the line was lost while they were spoken.
+    const first = urlTail(entryUrls(pending)[0])
+    return first !== '' && entryUrls(numbered).some((url) => urlTail(url) === first)
+  }
   return (pending.kind === 'text' || numbered.kind === 'text') && same(trimmedText)
 }

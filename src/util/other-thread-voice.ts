@@ -27,9 +27,9 @@ export type OtherThreadVoice = ReturnType<typeof createOtherThreadVoice>
 
 const ENDS_PER_REPLY = 5
 
-/** `next` is either the whole text so far, or what follows. */
+/** `next` is either the whole text so far, or what follows. Of the whole, `old` may be any part: frames can be lost. */
 export function joinText(old: string, next: string): string {
-  return next.startsWith(old) ? next : old + next
+  return next.includes(old) ? next : old + next
 }
 
 export function createOtherThreadVoice({ pushHist, patch, cap = 200 }: BooksDeps) {

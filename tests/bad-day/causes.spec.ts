@@ -2,6 +2,8 @@
 
 import { file, pick } from '../support/files'
 import { type Cloud, type Device, expect, stopClock, test } from '../support/journey'
+import { level } from '../support/output-recorder'
+import { spokenReply, voiceFile } from '../support/voice-frames'
 
 const TURN_MS = 60_000
 /** A turn, and the breath that the service takes before the next. */
@@ -141,4 +143,23 @@ test('a line typed while a voice message waits for the socket stays behind it', 
   const sent = () =>
     cloud.journal.of('up').flatMap(({ frame }) => /^(text|audio_end)$/.exec(`${frame.type}`)?.[0] ?? [])
   await expect.poll(sent).toEqual(['audio_end', 'text'])
+})
+
+test('a spoken reply of which a gap took the beginning stands once, also behind another thread', async ({
+  cloud,
+  phone,
+}) => {
+  const sound = level(0.1, 200)
+  await phone.open('agent:nova')
+  const reply = spokenReply(cloud, 1, { rid: 'r1' })
+  reply.name(' Two.', sound)
+  reply.end('One. Two.')
+  await expect.poll(phone.toast).toContain('replied')
+  const urls = [voiceFile(cloud, sound), ...reply.urls]
+  cloud.say('assistant', { kind: 'voice', text: 'One. Two.', urls, rid: 'r1' })
+  cloud.say('assistant', 'Next.')
+
+  await phone.open('assistant')
+  await phone.bubble('Next.').waitFor()
+  expect(await phone.bubbles()).toEqual(['One. Two.', 'Next.'])
 })

@@ -124,7 +124,11 @@ function showInstead(voice: HTMLElement, words: string): void {
   if (!voice.isConnected) return
   const note = textBubble('cc', words)
   reside(note, 'here')
-  onLogChange(() => voice.isConnected || leave(note))
+  const stopWatching = onLogChange(() => {
+    if (voice.isConnected) return
+    leave(note)
+    stopWatching()
+  })
 }
 
 /** An end of which no sound came by while its thread was open. */
