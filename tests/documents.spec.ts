@@ -229,3 +229,15 @@ test('a page that opens by itself does not get what is being typed', async ({ cl
   await page.locator('#filepreview').waitFor({ state: 'hidden' })
   await page.locator('#ta:focus').waitFor()
 })
+
+test('the Tab key leaves a running page for the keys above it, not for what it covers', async ({ cloud, phone }) => {
+  cloud.show('assistant', file('form.html', 'text/html', '<input>'))
+  await phone.open('assistant')
+  await runKey(phone, 'form.html').press('Enter')
+  const field = running(phone.page).locator('input')
+  for (const tab of ['Tab', 'Shift+Tab']) {
+    await field.click()
+    await field.press(tab)
+    await phone.page.locator('#filepreview button:focus').waitFor()
+  }
+})

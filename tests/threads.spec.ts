@@ -3,6 +3,7 @@
 import type { Locator, Route } from 'playwright-core'
 import { announceEntries } from '../cloud/history'
 import { addEntry, entriesOf } from '../cloud/store'
+import { chip, file, picture } from './support/files'
 import { type Cloud, type Device, expect, test } from './support/journey'
 
 const row = ({ page }: Device) => page.locator('#log .histrow')
@@ -350,16 +351,27 @@ test('a quote goes when a file is attached, its conversation is cleared, or anot
   expect(await cloud.until('text')).not.toHaveProperty('quote')
 })
 
-test('a notification takes the reader out of the search of another thread', async ({ cloud, phone }) => {
+test('a notification leads out of whatever lies over another thread', async ({ cloud, phone }) => {
+  const { page } = phone
+  const coverings = {
+    '.hsearch': () => search(phone, 'under'),
+    '#viewer': () => page.getByAltText('mat').click(),
+    '#filepreview': () => chip(phone, 'note.txt').click(),
+  }
   cloud.say('assistant', 'The key is under the mat.')
-  await phone.open('assistant')
-  await search(phone, 'under')
-  await phone.page.locator('.hs-hit').waitFor()
-  await phone.page.evaluate(() => {
-    const data = { type: 'ew_open', url: '/?b=agent:nova' }
-    navigator.serviceWorker.dispatchEvent(new MessageEvent('message', { data }))
-  })
-  await phone.page.locator('.hsearch').waitFor({ state: 'detached' })
+  cloud.show('assistant', picture('mat'))
+  cloud.show('assistant', file('note.txt', 'text/plain'))
+  for (const [covering, lay] of Object.entries(coverings)) {
+    await phone.open('assistant')
+    await lay()
+    await page.locator(covering).waitFor()
+    await page.evaluate(() => {
+      const data = { type: 'ew_open', url: '/?b=agent:nova' }
+      navigator.serviceWorker.dispatchEvent(new MessageEvent('message', { data }))
+    })
+    await page.locator(covering).waitFor({ state: 'hidden' })
+    expect(await page.textContent('#brainname')).toContain('Nova')
+  }
 })
 
 test('a jump says that it is on its way, and still arrives when a reconnect overtakes it', async ({

@@ -24,6 +24,7 @@ export function holdDialog(el: HTMLElement, onEscape?: () => void, covers = true
   held.push(dialog)
   markPage()
   document.addEventListener('keydown', onKey)
+  document.addEventListener('keyup', bringBackFromFrame)
   el.tabIndex = -1
   const first = el.querySelector<HTMLElement>('[data-autofocus]') ?? el
   first.focus({ preventScroll: true })
@@ -43,6 +44,11 @@ export function standAboveDialogs(el: HTMLElement): void {
   above.push(el)
 }
 
+/** Leaves every dialog that Escape leaves, the front one first. */
+export function leaveDialogs(): void {
+  for (const { onEscape } of [...held].reverse()) onEscape?.()
+}
+
 /** Whether something lies over the page. Styles and observers learn the same from the body's `data-overlay`. */
 export function overlayOpen(): boolean {
   return held.some(({ covers }) => covers)
@@ -57,6 +63,13 @@ function onKey(event: KeyboardEvent): void {
   if (!front || event.defaultPrevented || isComposing(event)) return
   if (event.key === 'Escape') front.onEscape?.()
   if (event.key === 'Tab') keepFocusIn(front.el, event)
+}
+
+/** A Tab pressed inside a frame is only heard as it is let go, and has left the dialog by then. */
+function bringBackFromFrame(event: KeyboardEvent): void {
+  const front = held.at(-1)
+  const isOutside = front && ![front.el, ...above].some((area) => area.contains(document.activeElement))
+  if (isOutside && event.key === 'Tab') keepFocusIn(front.el, event)
 }
 
 function keepFocusIn(el: HTMLElement, tab: KeyboardEvent): void {

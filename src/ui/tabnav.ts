@@ -7,6 +7,7 @@
 import { attempt } from '@/util/attempt'
 import { inNativeShell } from '@/util/native-shell'
 import { asRecord, asText } from '@/util/read'
+import { leaveDialogs } from './dialog'
 import { closestTo, setAttr } from './dom'
 import { initSwipeBack } from './swipe-back'
 
@@ -73,6 +74,8 @@ export function brainFromNotifyUrl(raw: string): string {
 export function openFromNotification(raw: string): boolean {
   const thread = brainFromNotifyUrl(raw)
   if (!thread) return false
+  // Under an open picture or sheet the tap would seem to do nothing.
+  attempt('tabnav', leaveDialogs)
   attempt('tabnav', () => deps?.onThread(thread))
   goToChat()
   return true
