@@ -135,6 +135,29 @@ test('a recording whose sender has not come yet holds later lines back, but only
   expect(sent).toEqual(['later'])
 })
 
+test.each([
+  ['its sender gives it up', false, () => outbox.outboxRelease(), ['later']],
+  ['a resend turns out to be safe', true, () => ack('another'), ['spoken', 'later']],
+  ['the line has stood for a while', true, () => vi.advanceTimersByTimeAsync(20_000), ['later']],
+])('lines wait behind a recording that may have arrived, until %s', async (_, stillInDoubt, end, expected) => {
+  const inDoubt = vi.fn(() => true)
+  outbox.outboxRegister('voice', { send: ({ cmid }) => sent.push(cmid) > 0, inDoubt })
+  const socket = await openLine()
+  outbox.outboxTrack(typed('answered'))
+  // Without an acknowledgement.
+  socket.say({ type: 'history', reconcile: true, entries: history('answered') })
+  outbox.outboxTrack({ cmid: 'spoken', kind: 'voice' })
+  await reconnect()
+  expect(outbox.outboxHasWaiting()).toBe(true)
+  outbox.outboxAdd(typed('later'))
+  outbox.outboxRelease()
+  expect(sent).toEqual([])
+
+  inDoubt.mockReturnValue(stillInDoubt)
+  await end()
+  expect(sent).toEqual(expected)
+})
+
 test('nothing leaves without login and consent, and all of it once they stand', async () => {
   mayLeave = false
   outbox.outboxAdd(typed('1'))

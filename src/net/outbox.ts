@@ -124,9 +124,12 @@ export function outboxNoteFrame(frame: DownFrame): void {
 
 export function outboxInputAck({ inputId }: Down<'input_ack'>): void {
   ackConn = getTransportGeneration()
+  const inDoubt = inOrder().filter(isInDoubt)
   setDedupe(true)
   const entry = outboxEntry(inputId)
   if (entry) box.confirm(entry, 'ack')
+  // From now on it is safe.
+  if (inDoubt.length > 0) resend(inDoubt)
 }
 
 /**
@@ -187,7 +190,7 @@ function rebuild(cmid: string, line: RememberedLine): OutboxEntry | null {
 }
 
 function send(entry: OutboxEntry): boolean {
-  if (!box.isOwners(entry) || !deps.mayLeave()) return false
+  if (isInDoubt(entry) || !box.isOwners(entry) || !deps.mayLeave()) return false
   if (!attempt('outbox', () => box.kinds[entry.kind]?.send?.(entry))) return false
   outboxSent(entry.cmid)
   return true
@@ -208,8 +211,9 @@ function setState(cmid: string, state: OutboxEntry['state']): void {
   box.save()
 }
 
-/** Whether the entry will go out by itself. One that never can must not hold up the rest. */
+/** Whether the entry holds up the rest: it will go out by itself, or nobody knows yet whether it arrived. */
 function isWaiting(entry: OutboxEntry): boolean {
+  if (isInDoubt(entry)) return true
   if (!waitIsOver()) return mustGoOut(entry)
   // After a reload the code that sends a recording comes later than that for lines.
   const hasSender = entry.kind in box.kinds || waitedOutConn !== getTransportGeneration()
@@ -220,6 +224,13 @@ function isWaiting(entry: OutboxEntry): boolean {
 export function mustGoOut(entry: OutboxEntry): boolean {
   if (entry.unreadable) return false
   return entry.state === 'unsent' || (entry.state === 'sent' && dedupe && !isOnThisLine(entry))
+}
+
+/** An earlier line took it, a resend might be answered twice, and its sender still listens for a sign of it. */
+function isInDoubt(entry: OutboxEntry): boolean {
+  if (dedupe || entry.state !== 'sent' || isOnThisLine(entry) || waitedOutConn === getTransportGeneration())
+    return false
+  return attempt('outbox', () => box.kinds[entry.kind]?.inDoubt?.(entry)) === true
 }
 
 /** Its acknowledgement is still due. */

@@ -130,9 +130,10 @@ test('a line typed while a voice message waits for the socket stays behind it', 
   await phone.open('assistant')
   // The room must be here before the network goes.
   await phone.call('voice', 'endSentence')
-  await stopClock(phone)
   await phone.setOffline(true)
+  // An answer that is still under way can keep the browser from telling of the cut. Then only the clock brings it out.
   await phone.page.locator('#condot:not(.connected)').waitFor({ state: 'attached' })
+  await stopClock(phone)
   await phone.call('voice', 'record', 1)
   await phone.say('typed later')
 
@@ -162,4 +163,30 @@ test('a spoken reply of which a gap took the beginning stands once, also behind 
   await phone.open('assistant')
   await phone.bubble('Next.').waitFor()
   expect(await phone.bubbles()).toEqual(['One. Two.', 'Next.'])
+})
+
+test('a line typed before anybody knows what became of a voice message waits for the verdict', async ({
+  cloud,
+  device,
+  expectedErrors,
+}) => {
+  expectedErrors.push(/voice_send_no_ack/)
+  const phone = await device({ fakeClock: true })
+  cloud.script(() => {})
+  await phone.open('assistant')
+  await stopClock(phone)
+  // This cloud has acknowledged nothing yet, so a resend might be answered twice.
+  const cut = cloud.faults.halfOpen()
+  await phone.call('voice', 'record', 1)
+  await expect.poll(() => phone.stored('ew_outbox_v1')).toContain('"sent"')
+  cut()
+  await phone.page.locator('#condot:not(.connected)').waitFor({ state: 'attached' })
+  await phone.page.clock.runFor(1000)
+  await phone.connected()
+
+  await phone.say('typed later')
+  await phone.bubble('typed later').filter({ hasText: 'Waiting to send' }).waitFor()
+  await phone.page.clock.runFor(8000)
+  await phone.page.locator('#log .vbubble .vsendfail-btn').waitFor()
+  await cloud.until('text')
 })

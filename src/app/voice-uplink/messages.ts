@@ -2,7 +2,7 @@
 
 import { uplinkBrain } from '@/net/active-brain'
 import { newClientMessageId } from '@/net/message-id'
-import { outboxAdd, outboxDrop, outboxHas, outboxHold } from '@/net/outbox'
+import { outboxAdd, outboxDrop, outboxHas, outboxHold, outboxRelease } from '@/net/outbox'
 import { stamp } from '@/ui/bubble'
 import { quoteBlock, takeQuote } from '@/ui/hist-tools'
 import { leave, type Place, reside } from '@/ui/log-patch'
@@ -137,7 +137,14 @@ export function standAt({ face, time, brain }: VoiceMessage, place: Place): void
   for (const el of [face.bubble, time]) reside(el, place, brain)
 }
 
+/** It was answered, or nobody waits for that any longer. What waited behind it goes once the caller is through. */
+export function endDoubt(message: VoiceMessage): void {
+  if (message.sent) queueMicrotask(outboxRelease)
+  message.sent = undefined
+}
+
 function forget(message: VoiceMessage): void {
+  endDoubt(message)
   messages.delete(message.cmid)
   pendingUserVoice.delete(message)
   leave(message.time)

@@ -80,6 +80,7 @@ export function registerVoiceOutbox(): void {
       const message = messages.get(cmid)
       if (message && !pendingUserVoice.has(message)) failVoiceSend(message)
     },
+    inDoubt: ({ cmid }) => messages.get(cmid)?.sent !== undefined,
     delivered({ cmid }, via) {
       const message = messages.get(cmid)
       if (message && (via === 'hist' || via === 'landed')) settleVoiceByHist(message)

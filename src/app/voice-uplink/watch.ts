@@ -13,7 +13,15 @@ import { FRAME } from '@/wire/frames'
 import type { DownFrame } from '@/wire/types'
 import { hist } from '../thread'
 import { type GapKind, reportVoiceSendGap, type SendResult } from './line'
-import { commitRide, messages, pendingUserVoice, removeVoice, settleVoiceSend, type VoiceMessage } from './messages'
+import {
+  commitRide,
+  endDoubt,
+  messages,
+  pendingUserVoice,
+  removeVoice,
+  settleVoiceSend,
+  type VoiceMessage,
+} from './messages'
 
 const PROBE_MS = 5000
 /** A message sent this long before a new line came up would be in that line's first history. */
@@ -38,7 +46,7 @@ export function watchVoice(message: VoiceMessage, result: SendResult): void {
 }
 
 export function clearVoiceAck(message: VoiceMessage): void {
-  message.sent = undefined
+  endDoubt(message)
   stopTimer(message.cmid)
 }
 

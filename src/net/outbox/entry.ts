@@ -72,6 +72,8 @@ export interface KindHandlers {
   inherited?(entry: OutboxEntry): void
   /** Whether the local history already holds it as the server's. */
   landed?(entry: OutboxEntry): boolean
+  /** Whether it still listens for a sign that the entry arrived. It calls `outboxRelease` when that is over. */
+  inDoubt?(entry: OutboxEntry): boolean
   delivered?(entry: OutboxEntry, via: Confirmation): void
   /** Draws a recording's bubble after a reload. */
   restore?(entry: OutboxEntry, samples: Int16Array): object
