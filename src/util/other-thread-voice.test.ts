@@ -20,6 +20,7 @@ const two = (books: OtherThreadVoice, turn: number | string = 5) => {
 test.for<[string, (books: OtherThreadVoice) => unknown, string[]]>([
   ['ended twice', (it) => [two(it), it.end('a', 5, 'Hello!'), it.end('a', 5, 'Hello!')], ['Hello! u1 u2']],
   ['ended without words', (it) => [two(it), it.end('a', 5)], ['Hello u1 u2']],
+  ['told twice', (it) => [two(it), two(it), it.end('a', 5)], ['Hello u1 u2']],
   ['words only', (it) => [it.end('a', 5, 'Hi'), it.end('a', 6, '  ')], ['Hi']],
   ['a filler', (it) => [two(it, 'flr1'), it.end('a', 'flr1', 'Hello')], []],
   ['walked in on', (it) => [two(it), it.merge('a', 5, ['u3'], ' you')], ['Hello you u1 u2 u3']],

@@ -54,6 +54,8 @@ export function createOtherThreadVoice({ pushHist, patch, cap = 200 }: BooksDeps
       const key = keyOf(thread, turn)
       if (ended.has(key)) return
       const reply = gathered(key)
+      // The cloud may say a thing twice after a reconnect.
+      if (reply.urls.includes(url)) return
       reply.urls = union(reply.urls, [url])
       reply.text += text
     },
