@@ -138,6 +138,29 @@ test('replies take turns; one that was closed early is completed by its end', as
   expect(await phone.bubbles()).toEqual(['One, and more.', 'Anew.'])
 })
 
+test('a reply that had to be stored before its end stays on screen when the line comes back', async ({
+  cloud,
+  phone,
+  ear,
+}) => {
+  const reply = spokenReply(cloud, 1)
+  const filler = spokenReply(cloud, 'flr1')
+  reply.say('One.', level(0.1, 400))
+  filler.say('Hm.', level(0.2, 200))
+  filler.end('Hm.')
+  await expect.poll(() => storedReplies(phone)).toEqual([['assistant', 'One.', 1]])
+  await expect.poll(ear.sounding).toBe(false)
+
+  cloud.faults.drop()
+  cloud.say('assistant', 'Meanwhile.')
+  await phone.bubble('Meanwhile.').waitFor()
+  reply.say(' Two.', level(0.3, 400))
+  await phone.bubble('One. Two.').waitFor()
+  reply.end('One. Two.')
+  await expect.poll(() => storedReplies(phone)).toContainEqual(['assistant', 'One. Two.', 2])
+  expect(await phone.bubbles()).toEqual(['Meanwhile.', 'One. Two.'])
+})
+
 test('a tap silences a reply with its later segments; it is then replayed whole, from its files', async ({
   cloud,
   phone,

@@ -12,7 +12,7 @@ import { onLogChange } from '@/ui/log-patch'
 import { onLangChange } from './on-lang'
 import { type PlaybackDeps, setDeps } from './playback/deps'
 import { drawVoiceEntry, relabelVoices } from './playback/entries'
-import { dismissUnstored, retireGapLives } from './playback/lives'
+import { dismissUnstored, keepUnfinished, retireGapLives } from './playback/lives'
 import { setEntryViews } from './thread'
 
 export { addVoiceBubble } from './playback/bubble'
@@ -29,6 +29,7 @@ export function initPlayback(deps: PlaybackDeps): void {
   setDeps(deps)
   onResumeGap(() => retireGapLives(false))
   onLogChange(dismissUnstored)
+  onLogChange(keepUnfinished)
   onLangChange(relabelVoices)
   setEntryViews({ voice: drawVoiceEntry })
 }

@@ -8,7 +8,7 @@ function stage(cap?: number) {
     const entry = hist.find((one) => one.urls?.[0] === anchor)
     return !!entry && !!Object.assign(entry, { urls, text })
   }
-  const books = createOtherThreadVoice({ pushHist: (entry) => hist.push(entry), patch, cap })
+  const books = createOtherThreadVoice({ pushHist: (entry) => hist.push(entry) > 0, patch, cap })
   return { books, hist, stored: () => hist.map(({ text, urls = [] }) => [text, ...urls].join(' ')) }
 }
 

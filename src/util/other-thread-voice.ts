@@ -10,7 +10,8 @@ import { trimSet } from './misc'
 import { isFiller, rootTurn } from './turn-id'
 
 interface BooksDeps {
-  pushHist(entry: HistEntry): void
+  /** False when the history has this reply already. */
+  pushHist(entry: HistEntry): boolean
   /** Completes the stored reply that begins with `anchor`. False when there is none. */
   patch(thread: ThreadId, anchor: string, urls: string[], text: string): boolean
   cap?: number
@@ -42,11 +43,11 @@ export function createOtherThreadVoice({ pushHist, patch, cap = 200 }: BooksDeps
     return reply
   }
 
-  function write(brain: ThreadId, reply: Gathered): void {
+  function write(brain: ThreadId, reply: Gathered, rid?: string): boolean {
     const { anchor, urls, text } = reply
-    if (!anchor || !patch(brain, anchor, [...urls], text))
-      pushHist({ r: 'cc', kind: 'voice', urls: [...urls], text, brain })
     reply.anchor = urls[0]
+    const completed = anchor !== undefined && patch(brain, anchor, [...urls], text)
+    return completed || pushHist({ r: 'cc', kind: 'voice', urls: [...urls], text, brain, rid })
   }
 
   return {
@@ -61,7 +62,7 @@ export function createOtherThreadVoice({ pushHist, patch, cap = 200 }: BooksDeps
     },
 
     /** True when an entry was written or completed. */
-    end(thread: ThreadId, turn: TurnId, text = ''): boolean {
+    end(thread: ThreadId, turn: TurnId, text = '', rid?: string): boolean {
       const key = keyOf(thread, turn)
       if (ended.has(key)) return false
       trimSet(ended.add(key), ENDS_PER_REPLY * cap)
@@ -69,19 +70,17 @@ export function createOtherThreadVoice({ pushHist, patch, cap = 200 }: BooksDeps
       acc.delete(key)
       if (isFiller(turn)) return false
       reply.text = reply.anchor ? joinText(reply.text, text) : text || reply.text
-      if (reply.urls.length > 0) write(thread, reply)
-      else if (reply.text.trim()) pushHist({ r: 'cc', kind: 'text', text: reply.text, brain: thread })
-      else return false
-      return true
+      if (reply.urls.length > 0) return write(thread, reply, rid)
+      return reply.text.trim() !== '' && pushHist({ r: 'cc', kind: 'text', text: reply.text, brain: thread, rid })
     },
 
     /** Adds what was said on screen to what the books hold. False when they hold no sound of this reply. */
-    merge(thread: ThreadId, turn: TurnId, urls: string[], text: string): boolean {
+    merge(thread: ThreadId, turn: TurnId, urls: string[], text: string, rid?: string): boolean {
       const reply = acc.get(keyOf(thread, turn))
       if (!reply?.urls.length || isFiller(turn)) return false
       reply.urls = union(reply.urls, urls)
       reply.text = joinText(reply.text, text)
-      write(thread, reply)
+      write(thread, reply, rid)
       return true
     },
 

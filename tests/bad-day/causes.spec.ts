@@ -146,24 +146,28 @@ test('a line typed while a voice message waits for the socket stays behind it', 
   await expect.poll(sent).toEqual(['audio_end', 'text'])
 })
 
-test('a spoken reply of which a gap took the beginning stands once, also behind another thread', async ({
-  cloud,
-  phone,
-}) => {
-  const sound = level(0.1, 200)
-  await phone.open('agent:nova')
-  const reply = spokenReply(cloud, 1, { rid: 'r1' })
-  reply.name(' Two.', sound)
-  reply.end('One. Two.')
-  await expect.poll(phone.toast).toContain('replied')
-  const urls = [voiceFile(cloud, sound), ...reply.urls]
-  cloud.say('assistant', { kind: 'voice', text: 'One. Two.', urls, rid: 'r1' })
-  cloud.say('assistant', 'Next.')
+test.for([
+  { rid: undefined, last: 'its history' },
+  { rid: 'r1', last: 'its end' },
+])(
+  'a spoken reply of which a gap took the beginning stands once (id: $rid, then $last)',
+  async ({ rid, last }, { cloud, phone }) => {
+    const sound = level(0.1, 200)
+    await phone.open('agent:nova')
+    const reply = spokenReply(cloud, 1, { rid })
+    reply.name(' Two.', sound)
+    const urls = [voiceFile(cloud, sound), ...reply.urls]
+    const store = () => cloud.say('assistant', { kind: 'voice', text: 'One. Two.', urls, rid })
+    const end = () => reply.end('One. Two.')
+    for (const step of last === 'its end' ? [store, end] : [end, store]) step()
+    // All came on one line, and this brings no history that could tidy up.
+    cloud.faults.send({ type: 'cctext', text: 'Here.', brain: 'agent:nova' })
+    await phone.bubble('Here.').waitFor()
 
-  await phone.open('assistant')
-  await phone.bubble('Next.').waitFor()
-  expect(await phone.bubbles()).toEqual(['One. Two.', 'Next.'])
-})
+    await phone.open('assistant')
+    expect(await phone.bubbles()).toEqual(['One. Two.'])
+  },
+)
 
 test('a line typed before anybody knows what became of a voice message waits for the verdict', async ({
   cloud,

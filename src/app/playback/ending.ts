@@ -48,7 +48,7 @@ function store(reply: LiveReply, text: string): void {
   const { brain, turn, rid, urls } = reply
   if (!rid && (urls.length === 0 || isFiller(turn))) return
   // Its beginning may have been spoken while another thread was open.
-  const merged = !reply.stored && OTV.merge(brain, turn, urls, text)
+  const merged = !reply.stored && OTV.merge(brain, turn, urls, text, rid)
   const known = hist.findLast((entry) => isEntryOf(reply, entry))
   if (known) {
     if (!known.seq) complete(known, reply, merged ? shownText(known) : text)

@@ -10,7 +10,7 @@ import { SFX } from '@/ui/sfx'
 import type { HistEntry } from '@/util/hist-entry'
 import { trimSet } from '@/util/misc'
 import { b64Pcm16ToF32 } from '@/util/pcm'
-import { bindLiveReplyRid, sameReplyRid } from '@/util/reply-rid'
+import { bindLiveReplyRid, replyRid, sameReplyRid } from '@/util/reply-rid'
 import { FRAME } from '@/wire/frames'
 import type { Down, FrameHandlers, ThreadId, TurnId } from '@/wire/types'
 import { voiceQuiet } from '../chat-shown'
@@ -81,7 +81,7 @@ function endReplyVoice(frame: Down<'voice_end'>): void {
   const thread = frame.brain || activeBrain
   deps.liveSayReply(thread, frame)
   if (!isOpenThread(thread)) {
-    if (OTV.end(thread, turn, text)) noteNewReply(thread, true)
+    if (OTV.end(thread, turn, text, replyRid(frame) || undefined)) noteNewReply(thread, true)
     return
   }
   const reply = lives.get(String(turn))
@@ -133,9 +133,10 @@ function showInstead(voice: HTMLElement, words: string): void {
 
 /** An end of which no sound came by while its thread was open. */
 function keepWords(words: HistEntry, turn: TurnId): void {
-  const { brain = '', text = '' } = words
-  if (OTV.merge(brain, turn, [], text)) {
+  const { brain = '', text = '', rid } = words
+  if (OTV.merge(brain, turn, [], text, rid)) {
     renderThread()
+    announce(text)
     return
   }
   if (hist.some((entry) => sameReplyRid(entry, words))) return

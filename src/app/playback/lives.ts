@@ -12,11 +12,12 @@ import { sameThread } from '@/util/brain-id'
 import type { HistEntry } from '@/util/hist-entry'
 import { createOtherThreadVoice } from '@/util/other-thread-voice'
 import type { PlayerEntry } from '@/util/player-queue'
+import { sameReplyRid } from '@/util/reply-rid'
 import { rootTurn } from '@/util/turn-id'
 import { onWipe } from '@/util/wipe'
 import type { ThreadId, TurnId } from '@/wire/types'
 import { voiceQuiet } from '../chat-shown'
-import { addLive, patchLocalVoice } from '../thread'
+import { addLive, hist, patchLocalVoice } from '../thread'
 import { addVoiceBubble } from './bubble'
 import { deps } from './deps'
 import { endReply } from './ending'
@@ -66,7 +67,7 @@ export const lives = new Map<string, LiveReply>()
 /** The cloud may say a thing twice after a reconnect. */
 export const seenUrls = new Set<string>()
 export const endedTurns = new Set<string>()
-export const OTV = createOtherThreadVoice({ pushHist: addLive, patch: patchLocalVoice })
+export const OTV = createOtherThreadVoice({ pushHist: keepOnce, patch: patchLocalVoice })
 
 onWipe('what the log has drawn', () => {
   retire(allLives())
@@ -114,6 +115,16 @@ export function forgetLivesOf(thread: ThreadId): void {
 /** A filler is no part of the conversation: once it is over, it goes with the next change of the log. */
 export function dismissUnstored(): void {
   retire(allLives().filter((reply) => reply.closed && !reply.historyEntry && !player.holds(reply)))
+}
+
+/** A full history drops the entry of a reply that was stored before its end. What still speaks stays on screen. */
+export function keepUnfinished(): void {
+  for (const reply of allLives()) {
+    const { closed, historyEntry } = reply
+    if (closed || !historyEntry || historyEntry.seq || hist.includes(historyEntry)) continue
+    Object.assign(reply, { historyEntry: undefined, stored: false })
+    show(reply)
+  }
 }
 
 /** Nothing is stored, and a bubble without an entry goes. */
@@ -170,12 +181,22 @@ function openLive(turn: string, nativePlayback: boolean): LiveReply {
       resumeReply(reply, true)
     },
   }
-  for (const el of [reply.h.bubble, reply.time]) reside(el, 'here', reply.brain)
-
+  show(reply)
   lives.set(turn, reply)
   retire(allLives().slice(0, -LIVES_MAX))
   capLiveAudio()
   return reply
+}
+
+function show({ h, time, brain }: LiveReply): void {
+  for (const el of [h.bubble, time]) reside(el, 'here', brain)
+}
+
+/** The history may have been faster. */
+function keepOnce(entry: HistEntry): boolean {
+  if (hist.some((one) => sameReplyRid(one, entry))) return false
+  addLive(entry)
+  return true
 }
 
 function capLiveAudio(): void {
