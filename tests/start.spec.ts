@@ -1,16 +1,8 @@
 /** The first load: what it asks the network for, and what the page offers while its script is still on its way. */
 
-import { expect, test, textOf } from './support/journey'
+import { expect, hold, test, textOf } from './support/journey'
 
 const APP_SCRIPT = /\/assets\/app-.*\.js$/
-
-function hold() {
-  let end = () => {}
-  const over = new Promise<void>((resolve) => {
-    end = resolve
-  })
-  return { over, end }
-}
 
 test.for([
   { locale: 'en-US', files: ['app'] },

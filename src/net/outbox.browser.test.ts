@@ -217,6 +217,20 @@ test('when it is full, a sent line goes before one that never left', () => {
   expect(onGivenUp).toHaveBeenCalledOnce()
 })
 
+test('what a closed tab has sent goes out again, but a file only past a history that lacks it', async () => {
+  outbox.outboxRegister('file', { send: ({ cmid }) => sent.push(cmid) > 0 })
+  await reconnect()
+  const theirs = [typed('line'), { cmid: 'file', kind: 'file', payload: { type: 'user_file' } }]
+  const entries = theirs.map((entry) => ({ ...entry, uid: 'ann', tab: 'closed', state: 'sent', ts: Date.now() }))
+  localStorage.setItem('ew_outbox_v1', JSON.stringify({ owner: 'ann', entries }))
+  dispatchEvent(new StorageEvent('storage', { key: 'ew_outbox_v1' }))
+  await vi.waitFor(() => expect(held()).toEqual(['line', 'file']))
+  expect(sent).toEqual(['line'])
+  ack('line')
+  await reconnect()
+  expect(sent).toEqual(['line', 'file'])
+})
+
 test("a write keeps another tab's lines and drops rubbish", async () => {
   const theirs = { ...typed('theirs'), uid: 'ann', ts: Date.now() }
   const rubbish = [null, 7, { ...theirs, cmid: 'no frame', payload: 'x' }, { ...theirs, cmid: 'no time', ts: 'x' }]

@@ -129,7 +129,7 @@ export function outboxInputAck({ inputId }: Down<'input_ack'>): void {
   const entry = outboxEntry(inputId)
   if (entry) box.confirm(entry, 'ack')
   // From now on it is safe.
-  if (inDoubt.length > 0) resend(inDoubt)
+  if (inDoubt.length > 0) resendUnjudged(inDoubt)
 }
 
 /**
@@ -212,7 +212,7 @@ function setState(cmid: string, state: OutboxEntry['state']): void {
 }
 
 /** Whether the entry holds up the rest: it will go out by itself, or nobody knows yet whether it arrived. */
-function isWaiting(entry: OutboxEntry): boolean {
+export function isWaiting(entry: OutboxEntry): boolean {
   if (isInDoubt(entry)) return true
   if (!waitIsOver()) return mustGoOut(entry)
   // After a reload the code that sends a recording comes later than that for lines.
@@ -221,7 +221,7 @@ function isWaiting(entry: OutboxEntry): boolean {
 }
 
 /** Unless the history holds it: it never left, or it left on an earlier line and the cloud takes each id once. */
-export function mustGoOut(entry: OutboxEntry): boolean {
+function mustGoOut(entry: OutboxEntry): boolean {
   if (entry.unreadable) return false
   return entry.state === 'unsent' || (entry.state === 'sent' && dedupe && !isOnThisLine(entry))
 }
@@ -242,19 +242,21 @@ function waitIsOver(): boolean {
   return snapshotTaken() || waitedOutConn === getTransportGeneration()
 }
 
-/**
- * Without the history it is safe to send what never left, and what the cloud takes only once. It promises that for lines
- * and recordings: a file that has left goes out again only past a history that lacks it.
- */
 function stopWaiting(): void {
   if (readyConn !== getTransportGeneration()) return
-  const unjudged = waitIsOver() ? [] : inOrder().filter(({ kind, state }) => kind !== 'file' || state === 'unsent')
+  const unjudged = waitIsOver() ? [] : inOrder()
   waitedOutConn = readyConn
-  resend(unjudged)
+  resendUnjudged(unjudged)
 }
 
-function resend(entries: OutboxEntry[]): void {
-  for (const entry of entries) if (mustGoOut(entry) && !hasLanded(entry)) entry.state = 'unsent'
+/**
+ * Without a history that lacks them it is safe to send what never left, and what the cloud takes only once. It promises
+ * that for lines and recordings: a file that has left waits for the next connection's first history.
+ */
+function resendUnjudged(entries: OutboxEntry[]): void {
+  for (const entry of entries) {
+    if (entry.kind !== 'file' && mustGoOut(entry) && !hasLanded(entry)) entry.state = 'unsent'
+  }
   outboxRelease()
 }
 
@@ -266,7 +268,7 @@ function inherit(tabId: string): void {
   const left = box.inherit(tabId)
   for (const entry of left) attempt('outbox', () => box.kinds[entry.kind]?.inherited?.(entry))
   startChecking()
-  if (waitIsOver()) resend(left)
+  if (waitIsOver()) resendUnjudged(left)
   const restore = left.some(({ kind }) => kind === 'voice') && box.kinds.voice?.restore
   if (restore) void box.restoreRecordings(restore).then(outboxRelease)
 }

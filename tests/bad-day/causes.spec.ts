@@ -1,7 +1,7 @@
 /** What bad days have brought to light, each boiled down to the few steps that cause it. */
 
 import { file, pick } from '../support/files'
-import { type Cloud, type Device, expect, stopClock, test } from '../support/journey'
+import { type Cloud, type Device, expect, hold, stopClock, test } from '../support/journey'
 import { level } from '../support/output-recorder'
 import { spokenReply, voiceFile } from '../support/voice-frames'
 
@@ -193,4 +193,25 @@ test('a line typed before anybody knows what became of a voice message waits for
   await phone.page.clock.runFor(8000)
   await phone.page.locator('#log .vbubble .vsendfail-btn').waitFor()
   await cloud.until('text')
+})
+
+test('after a reload a voice message that a dead line took is red, also when its code comes late', async ({
+  cloud,
+  phone,
+}) => {
+  cloud.script(() => {})
+  await phone.open('assistant')
+  cloud.faults.halfOpen()
+  await phone.call('voice', 'record', 1)
+  await expect.poll(() => phone.call('voice', 'countOnDisk')).toBe(1)
+
+  const code = hold()
+  await phone.page.route(/uplink/, (route) => code.over.then(() => route.continue()))
+  await phone.reload()
+  await phone.open('assistant')
+  await phone.say('typed later')
+  // Had it come before, the message could have gone out again by itself.
+  await cloud.until('input_ack')
+  code.end()
+  await phone.page.locator('#log .vbubble .vsendfail-btn').waitFor()
 })

@@ -92,21 +92,37 @@ export async function watchRedMarks({ context }: Device, onMarked: (text: string
   }, MARK_LOOK_MS)
 }
 
-/** Tells of each voice message that the app gives up on. Its bubble has no words yet, but the app reports its id. */
+/**
+ * Tells of each voice message that has the resend mark. It has no words yet, only an id. Mostly the app reports that.
+ * Otherwise the outbox knows it, when the open thread shows as many marks as the outbox holds messages that have left.
+ */
 export async function watchRedVoices({ context }: Device, onRed: (cmid: string) => void): Promise<void> {
   await context.exposeFunction('onRedVoice', onRed)
-  await context.addInitScript(() => {
+  await context.addInitScript((everyMs) => {
+    if (location.protocol === 'about:') return
+    const tell = (cmid: unknown) => Reflect.get(window, 'onRedVoice')(cmid)
     let report = window.ewCrashReport
     Object.defineProperty(window, 'ewCrashReport', {
       get: (): typeof report => (kind, details) => {
-        if (kind.startsWith('voice_send_') && details?.cmid) Reflect.get(window, 'onRedVoice')(details.cmid)
+        if (kind.startsWith('voice_send_') && details?.cmid) tell(details.cmid)
         return report?.(kind, details)
       },
       set(given: typeof report) {
         report = given
       },
     })
-  })
+    setInterval(look, everyMs)
+
+    function look(): void {
+      const marks = document.querySelectorAll('#log .vbubble.vsendfail').length
+      const thread = document.querySelector<HTMLElement>('.chatrow[aria-current]')?.dataset.k
+      const { entries = [] } = marks > 0 ? JSON.parse(localStorage.getItem('ew_outbox_v1') ?? '{}') : {}
+      const left = entries.filter(
+        ({ kind, brain, state }: Record<string, string>) => kind === 'voice' && brain === thread && state !== 'unsent',
+      )
+      if (left.length === marks) for (const { cmid } of left) tell(cmid)
+    }
+  }, MARK_LOOK_MS)
 }
 
 /** Tells of each press of the pointer on a question's key. A key of the keyboard that lands there is no tap. */

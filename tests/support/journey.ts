@@ -119,6 +119,15 @@ function launch(program: string | undefined): Promise<Browser> {
 
 export const textOf = ({ page }: Device, selector: string) => expect.poll(() => page.textContent(selector))
 
+/** For a page's own routes, which also stop what the browser has a copy of. */
+export function hold() {
+  let end = () => {}
+  const over = new Promise<void>((resolve) => {
+    end = resolve
+  })
+  return { over, end }
+}
+
 /** A first visit, up to the moment in which the worker has everything and serves the page. */
 export async function installed(opening: Device | Promise<Device>): Promise<Device> {
   const device = await opening
