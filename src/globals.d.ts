@@ -25,6 +25,8 @@ interface Window {
   __uvraNativeSurfaceLive?: boolean
   /** Ends the page's own care of the text field, and returns the lines that were sent in it. */
   takeFirstWords?: () => string[]
+  /** The line to the service that the page opened before the app was here, and what has come over it. */
+  firstLine?: { address: string; instance: string; socket: WebSocket; events: Event[] }
   /** Only in newer engines. */
   Temporal?: { Now: { timeZoneId(): string } }
 }

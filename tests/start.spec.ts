@@ -42,6 +42,7 @@ test('what is written before the app is here shows at once, and goes out when it
     await composer.press('Enter')
     await phone.bubble(words).waitFor()
   }
+  await cloud.until('ready')
   // A page that never got its script loses nothing either.
   await page.reload({ waitUntil: 'commit' })
   await phone.bubble('Two').waitFor()
@@ -52,6 +53,8 @@ test('what is written before the app is here shows at once, and goes out when it
   await expect.poll(() => cloud.texts('assistant')).toEqual(['One', 'Two'])
   await phone.connected()
   expect([await phone.bubbles(), await composer.inputValue()]).toEqual([['One', 'Two'], 'A draft'])
+  // The app has taken over the line that the page opened: one for each start.
+  expect(cloud.journal.frames('ready')).toHaveLength(2)
 })
 
 test('before the app is here, a notification still leads to its thread', async ({ device }) => {

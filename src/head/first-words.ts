@@ -9,12 +9,16 @@ import { byId, h, isEnter } from '@/ui/dom'
 import { inNativeShell } from '@/util/native-shell'
 import { asList, asRecord, asText } from '@/util/read'
 import { tokenIdentity } from '@/util/token-identity'
+import { openFirstLine } from './first-line'
 
 const WORDS_KEY = 'ew_first_words'
 
 const writer = whoMayWrite()
 // A link into a conversation, or a sign-in that is coming back, is for the app to follow first.
-if (writer && !location.search && !location.hash && !inNativeShell()) openField(writer)
+if (writer && !location.search && !location.hash && !inNativeShell()) {
+  openField(writer)
+  openFirstLine()
+}
 
 /** "" for somebody who will meet a gate, and writes behind it. */
 function whoMayWrite(): string {

@@ -9,7 +9,7 @@ import { tokenIdentity } from '@/util/token-identity'
 import { onWipe } from '@/util/wipe'
 import { requestJson } from './request'
 import { local } from './storage'
-import { buildHttp, buildWs, cloudHost, cloudScheme } from './url'
+import { buildHttp, buildWs, cloudHost, cloudScheme, cloudWs } from './url'
 
 export interface BackendConfig {
   /** "cloud", "byo" (the cloud with the user's own provider key) or "local". Any other text is served as "cloud". */
@@ -118,9 +118,7 @@ export function absUrl(url: string): string {
 export function wsUrl(): string {
   if (!backend) return ''
   if (backend.mode === 'local') return buildWs(backend.endpoint ?? '', backend.token)
-  const address = buildWs(cloudHost(), backend.token || injectedToken())
-  // `work`: we can draw entries that hold only an agent's steps.
-  return address && `${address}&work=1`
+  return cloudWs(backend.token || injectedToken())
 }
 
 export function backendLabel(): string {

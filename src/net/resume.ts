@@ -27,6 +27,11 @@ export function resumeQuery(): string {
   return query
 }
 
+/** For a socket that was opened before this module was here, under a name of its own. */
+export function resumeAs(name: string): void {
+  instance = name
+}
+
 /** Sees every message. False when it ends here: a header, or the replay of a frame that we already have. */
 export function resumeTake(frame: DownFrame | null): boolean {
   lastRxAt = Date.now()

@@ -34,6 +34,12 @@ export function buildWs(endpoint: string, token = '', pageProtocol = location.pr
   return `${secure || blocked ? 'wss' : 'ws'}://${host}/ws?t=${encodeURIComponent(token)}`
 }
 
+/** The address of our own service's socket. `work`: we can draw entries that hold only an agent's steps. */
+export function cloudWs(token: string): string {
+  const address = buildWs(cloudHost(), token)
+  return address && `${address}&work=1`
+}
+
 /** The base of the HTTP requests to `endpoint`. */
 export function buildHttp(endpoint: string): string {
   const { secure = cloudScheme() === 'https:', host } = readEndpoint(endpoint)

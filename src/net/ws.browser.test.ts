@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { FakeSocket, openLine, socketAfter, sockets, tokenOf, useFakeLine } from '../../tests/support/fake-line'
-import { backendToken, getBackend, saveBackend } from './backend'
+import { backendToken, getBackend, saveBackend, wsUrl } from './backend'
 import { onResumeGap } from './resume'
 import * as ws from './ws'
 
@@ -36,6 +36,29 @@ describe('connecting', () => {
     socket.say({ type: 'ready', uid: 'ann' })
     expect(states).toEqual(['connected'])
     expect(sockets).toHaveLength(1)
+  })
+
+  test.each([
+    ['taken over with all that came', 'ann', FakeSocket.OPEN],
+    ['closed when somebody else is here by now', 'ben', FakeSocket.OPEN],
+    ['replaced when it has closed', 'ann', FakeSocket.CLOSED],
+  ])('the line that the page opened before the app ran is %s', async (_, person, readyState) => {
+    const instance = `w-${person}-${readyState}`
+    const events = [new Event('open'), new MessageEvent('message', { data: '{"type":"ready","uid":"ann"}' })]
+    window.firstLine = { address: wsUrl(), instance, socket: new WebSocket(wsUrl()), events }
+    const first = await socketAfter()
+    first.readyState = readyState
+    saveBackend({ mode: 'cloud', token: tokenOf(person) })
+    await ws.connect()
+
+    const isTaken = person === 'ann' && readyState === FakeSocket.OPEN
+    expect(sockets).toHaveLength(isTaken ? 1 : 2)
+    expect([states, first.framesOf('set_lang').length, first.readyState]).toEqual(
+      isTaken ? [['connected'], 1, FakeSocket.OPEN] : [[], 0, FakeSocket.CLOSED],
+    )
+    // The cloud keeps what this page may miss under the name of its first line.
+    ws.forceReconnect()
+    expect((await socketAfter()).query.get('rsid') === instance).toBe(isTaken)
   })
 
   test('a handshake that gets no answer is given up after 20 s', async () => {

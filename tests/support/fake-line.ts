@@ -32,6 +32,11 @@ export class FakeSocket {
     this.readyState = FakeSocket.CLOSED
   }
 
+  dispatchEvent(event: MessageEvent): void {
+    if (event.type === 'open') this.onopen?.()
+    else this.onmessage?.(event)
+  }
+
   open(): void {
     this.readyState = FakeSocket.OPEN
     this.onopen?.()

@@ -10,7 +10,7 @@ import {
   inCloud,
   wsUrl,
 } from '../backend'
-import { resumeQuery, resumeTake } from '../resume'
+import { resumeAs, resumeQuery, resumeTake } from '../resume'
 import { greet, watchPresence } from './announce'
 import { type ConnectionDetail, getReadyState, isOpen, line, listeners, report } from './line'
 import { markPong, noteSignOfLife, probeAlive, startHeartbeat, stopWatching } from './liveness'
@@ -94,7 +94,8 @@ export function isBadAuth(): boolean {
 }
 
 function openSocket(): void {
-  const socket = createSocket()
+  const first = takeFirstLine()
+  const socket = first?.socket ?? createSocket()
   if (!socket) {
     report('offline')
     return
@@ -107,6 +108,21 @@ function openSocket(): void {
   socket.onclose = (event) => onClose(event, usedToken)
   clearTimeout(reconnectTimer)
   reconnectTimer = window.setTimeout(dropDeadSocket, HANDSHAKE_MS)
+  for (const event of first?.events ?? []) socket.dispatchEvent(event)
+}
+
+/** The page's head has opened one for whoever was signed in then. It counts if we would open the same one now. */
+function takeFirstLine(): Window['firstLine'] {
+  const first = window.firstLine
+  if (!first) return undefined
+  window.firstLine = undefined
+  if (first.address === wsUrl() && first.socket.readyState <= WebSocket.OPEN) {
+    resumeAs(first.instance)
+    return first
+  }
+  first.socket.onopen = first.socket.onmessage = null
+  first.socket.close()
+  return undefined
 }
 
 function createSocket(): WebSocket | null {
