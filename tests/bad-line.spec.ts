@@ -127,6 +127,24 @@ test("a late block's frames outlast a load that fails, and keep their place amon
   await expect.poll(phone.bubbles).toEqual(['First.', 'Second.', 'Third.'])
 })
 
+test('a key that is tapped before its code is here says that it loads, and then does what it should', async ({
+  device,
+}) => {
+  const phone = await device({ path: null })
+  const { page } = phone
+  let arrive = () => {}
+  const held = new Promise<void>((resolve) => {
+    arrive = resolve
+  })
+  await page.route(/\/assets\/voice-settings-/, (route) => held.then(() => route.continue()))
+  await phone.visit()
+  await phone.open('assistant')
+  await page.click('#speaktoggle')
+  await expect.poll(phone.toast).toBe('Loading…')
+  arrive()
+  await page.locator('#speaktoggle[aria-pressed="false"]').waitFor()
+})
+
 test('settings that do not come say so, and come by themselves once they can', async ({ device }) => {
   const phone = await device({ path: null })
   const lost = await loseScripts(phone, ['settings-page'])

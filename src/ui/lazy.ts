@@ -2,7 +2,7 @@
 
 import { t } from '@/i18n'
 import { watchIdentity } from '@/util/identity'
-import { toast } from './notify'
+import { sayLoading, toast } from './notify'
 
 const addedStyles = new Set<string>()
 
@@ -15,9 +15,14 @@ const addedStyles = new Set<string>()
  */
 export function withRoom<Room>(loading: Promise<Room>, use: (room: Room) => void): void {
   const samePerson = watchIdentity()
+  const loaded = sayLoading()
   void loading.then(
-    (room) => samePerson() && use(room),
+    (room) => {
+      loaded()
+      if (samePerson()) use(room)
+    },
     (error) => {
+      loaded()
       console.warn('[room]', error)
       toast(t('auth.err.network'))
     },

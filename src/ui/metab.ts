@@ -4,6 +4,7 @@ import { t } from '@/i18n'
 import { reloadPage } from '@/net/reload'
 import { mayFail } from '@/util/attempt'
 import { h } from './dom'
+import { sayLoading } from './notify'
 import type { SettingsDeps, SettingsPage } from './settings-page'
 import { currentTab } from './tabnav'
 
@@ -34,7 +35,9 @@ function onTabChange(): void {
 
 async function showSettings(): Promise<void> {
   if (page || currentTab() !== 'me') return
+  const loaded = sayLoading()
   const room = await mayFail('metab', () => import('./settings-page'))
+  loaded()
   const notice = pane.querySelector('.setpg-failed')
   if (room) {
     notice?.remove()

@@ -1,10 +1,14 @@
 /** Transient notices at the foot of the screen, and the red error line under the name. */
 
+import { t } from '@/i18n'
+import { after } from '@/util/wait'
 import { onWipe } from '@/util/wipe'
 
 const TOAST_MS = 2200
 const TOAST_FADE_MS = 220
 const ERROR_MS = 5000
+/** What comes sooner needs no word that it is on its way. */
+const LOADING_AFTER_MS = 300
 
 let toastBox: HTMLElement | null = null
 let errorLine: HTMLElement | null = null
@@ -42,6 +46,18 @@ export function hideToast(): void {
   cancelToastSteps()
   toastBox?.classList.remove('show')
   toastTimer = window.setTimeout(removeToast, TOAST_FADE_MS)
+}
+
+/** For what a tap has asked for, and a slow line delays. The result takes the words away again. */
+export function sayLoading(): () => void {
+  let end = after(LOADING_AFTER_MS, () => {
+    toast(t('hist.gap_loading'), 0)
+    end = hideToast
+  })
+  return () => {
+    end()
+    end = () => {}
+  }
 }
 
 /** Shows `text` in red; the empty text clears the line. It never stays for good: 0 means the default time. */

@@ -45,11 +45,13 @@ onWipe('chosen voice', () => {
 
 export function initSpeakToggle(given: SpeakToggleDeps): void {
   deps = given
-  const onclick = () => void toggle()
-  row = { name: h('b', { id: 'speaklbl' }), suffix: new Text(), key: switchKey({ id: 'speaksw', onclick }) }
+  row = {
+    name: h('b', { id: 'speaklbl' }),
+    suffix: new Text(),
+    key: switchKey({ id: 'speaksw', onclick: toggleSpeak }),
+  }
   const label = h('span', { class: 'lbl' }, row.name, row.suffix)
   addSettingRow('speak', h('div', { id: 'speakgrp', class: 'grp' }, label, row.key), (name) => setText(row.name, name))
-  deps.headerKey.addEventListener('click', onclick)
   renderSpeakToggle()
 }
 
@@ -98,7 +100,7 @@ export async function speakGateForCall(thread: ThreadId = activeBrain): Promise<
   return agreed === true && request(uKey(thread), true)
 }
 
-async function toggle(): Promise<void> {
+export async function toggleSpeak(): Promise<void> {
   const thread = uKey(activeBrain)
   const on = isSpeakOff(thread)
   if (!(await request(thread, on))) return

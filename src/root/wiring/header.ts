@@ -12,7 +12,7 @@ import { agentIdOf, initBrainId } from '@/util/brain-id'
 import { initBrainName } from '@/util/brain-name'
 import { shouldClearStaleStatus } from '@/util/status-selfheal'
 import { aiIsSpeaking } from '../audio'
-import { call, nativeCall } from '../blocks'
+import { call, nativeCall, voiceSettings } from '../blocks'
 import { getAgentName } from '../roster'
 import { agentStatusMap, replyBooks, root } from '../state'
 
@@ -35,6 +35,7 @@ export function wireHeader(): void {
     onConnChange: showLineElsewhere,
   })
   initThinkLine({ el: byId('thinkline'), setStatus, getStatus: () => _activity, getOrbState, setOrbState })
+  byId('speaktoggle').onclick = () => voiceSettings.use((block) => void block.toggleSpeak())
   onLangChange(showLineElsewhere)
   setInterval(clearStaleStatus, STALE_CHECK_MS)
 }

@@ -11,7 +11,7 @@ import { stopPlayback } from '../audio'
 import { call } from '../blocks'
 import { root } from '../state'
 
-export { applySpeakSettings, renderSpeakToggle } from '@/ui/speak-toggle'
+export { applySpeakSettings, renderSpeakToggle, toggleSpeak } from '@/ui/speak-toggle'
 export { applyServerVoice } from '@/ui/voice-select'
 
 export function wire(): void {

@@ -2,40 +2,34 @@
 
 import { t } from '@/i18n'
 import { watchIdentity } from '@/util/identity'
-import { after } from '@/util/wait'
 import { idOf, seqOf } from '@/viewcore/chat-list'
 import { logEl } from '../bubble'
 import { startOfEntry } from '../log-patch'
-import { hideToast, toast } from '../notify'
+import { sayLoading, toast } from '../notify'
 import { tools } from './deps'
 import { currentFrom, knownLocally } from './paging'
 import { bubbleOf, flash } from './tags'
 
 /** Entries drawn above the target, for context. */
 const LEAD = 10
-/** An answer that comes sooner needs no word that it is on its way. */
-const SIGN_MS = 300
 
 /** A slow jump must not carry the reader away from a later one. */
 let jumps = 0
-let takeSignAway = () => {}
 
 /** True when the message has a bubble and that is in view. */
 export async function jumpTo(target: { seq: number; ts: number }): Promise<boolean> {
   if (!seqOf(target)) return false
   const jump = ++jumps
-  takeSignAway()
   const stamp = idOf(target)
   const line = tools.line()
   const samePerson = watchIdentity()
   const indexOfTarget = () => tools.list().findIndex((entry) => idOf(entry) === stamp)
 
   if (indexOfTarget() < 0) {
-    signThatItComes()
+    const loaded = sayLoading()
     const answer = await tools.sync.around(line, target.seq, target.ts, knownLocally())
-    if (jump !== jumps) return false
-    takeSignAway()
-    if (line !== tools.line() || !samePerson()) return false
+    loaded()
+    if (jump !== jumps || line !== tools.line() || !samePerson()) return false
     // A reconnect overtook the answer, and the reader is still waiting for one.
     if (!answer.ok && answer.stale) return jumpTo(target)
     if (indexOfTarget() < 0) {
@@ -54,18 +48,6 @@ export async function jumpTo(target: { seq: number; ts: number }): Promise<boole
   bubble.tabIndex = -1
   bubble.focus({ preventScroll: true })
   return true
-}
-
-/** The page of history can take seconds on a slow line. */
-function signThatItComes(): void {
-  let endSign = after(SIGN_MS, () => {
-    toast(t('hist.gap_loading'), 0)
-    endSign = hideToast
-  })
-  takeSignAway = () => {
-    endSign()
-    endSign = () => {}
-  }
 }
 
 function bringIntoView(stamp: string): void {
