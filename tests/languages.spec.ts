@@ -41,6 +41,23 @@ test.for(['zh', 'ar'] as const)('a switch to %s leaves no English on any screen'
   expect(await phone.page.locator('#langDisplay .slot:focus').count()).toBe(1)
 })
 
+test('what was drawn before the texts of a new language came is worded in it afterwards', async ({ phone, cloud }) => {
+  cloud.say('assistant', { text: '', work: { steps: [{ t: 'Read', a: 'cart.ts' }] } })
+  let arrive = () => {}
+  const held = new Promise<void>((resolve) => {
+    arrive = resolve
+  })
+  await phone.page.route(/\/assets\/later_ar-/, (route) => held.then(() => route.continue()))
+  await openSettings(phone)
+  await choose(phone, '#langDisplay', 'ar')
+  await phone.page.click('#metab-back-chat')
+  await phone.open('assistant')
+  const fold = phone.page.locator('.wk-ht')
+  expect(await fold.textContent()).toMatch(/^Read/)
+  arrive()
+  await expect.poll(() => fold.textContent()).toMatch(/^\p{Script=Arabic}/u)
+})
+
 test('an agent keeps its title when the language in use is chosen again', async ({ phone, cloud }) => {
   await phone.open('agent:atlas')
   await openSettings(phone)

@@ -31,6 +31,10 @@ const laterPacks: Partial<Record<Lang, Pack>> = {}
 let ownLater: Promise<void> | undefined
 let curLang: Lang = bootLang()
 let onLoaded: ((lang: Lang) => void) | undefined
+let answeredInEnglish = false
+
+/** Rises when texts arrive that had to be answered in English: what was drawn before is worded anew. */
+export let wording = 0
 
 // In the built app every `import()` of a room asks for this.
 Object.assign(globalThis, { __laterTexts })
@@ -46,7 +50,7 @@ export function t(key: MessageKey, vars?: Vars): string {
 
 /** For keys built at run time from a code of the other end: nothing when the catalogue has no such text. */
 export function lookUp(key: string, vars?: Vars): string | undefined {
-  const text = textIn(curLang, key) ?? textIn(DEFAULT_LANG, key)
+  const text = textIn(curLang, key) ?? inEnglish(key)
   if (!text || !vars) return text
   return text.replace(PLACEHOLDER, (placeholder, name: string) => String(vars[name] ?? placeholder))
 }
@@ -99,6 +103,18 @@ function offered(read: () => unknown): Lang | '' {
   }
 }
 
+function inEnglish(key: string): string | undefined {
+  const text = textIn(DEFAULT_LANG, key)
+  answeredInEnglish ||= text !== undefined
+  return text
+}
+
+function announce(lang: Lang): void {
+  if (answeredInEnglish) wording++
+  answeredInEnglish = false
+  onLoaded?.(lang)
+}
+
 function textIn(lang: Lang, key: string): string | undefined {
   const text = packs[lang]?.[key] ?? laterPacks[lang]?.[key]
   return typeof text === 'string' ? text : undefined
@@ -109,7 +125,7 @@ async function loadLang(lang: Lang): Promise<void> {
   try {
     packs[lang] = (await PACKS[lang]()).L
     // Without its own pack the screen is waiting for English as well.
-    if (lang === curLang || (lang === DEFAULT_LANG && !packs[curLang])) onLoaded?.(curLang)
+    if (lang === curLang || (lang === DEFAULT_LANG && !packs[curLang])) announce(curLang)
   } catch (error) {
     console.warn('[i18n]', lang, error)
   }
@@ -129,5 +145,5 @@ async function loadLater(lang: Lang): Promise<void> {
   const pack = await LATER_PACKS[lang]?.()
   if (!pack || laterPacks[lang]) return
   laterPacks[lang] = pack.default
-  if (lang === curLang && lang !== DEFAULT_LANG) onLoaded?.(lang)
+  if (lang === curLang && lang !== DEFAULT_LANG) announce(lang)
 }

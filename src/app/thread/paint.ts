@@ -1,6 +1,6 @@
 /** Paints entries of the open thread into the log, and remembers what the log shows. */
 
-import { getCurLang } from '@/i18n'
+import { getCurLang, wording } from '@/i18n'
 import { activeBrain } from '@/net/active-brain'
 import { h } from '@/ui/dom'
 import { decorate } from '@/ui/hist-tools'
@@ -59,7 +59,7 @@ export function logIsTrusted(): boolean {
 
 /** Time stamps and marks are worded in the language, and by the day, of their drawing. */
 function currentSetting(): string {
-  return `${activeBrain} ${getCurLang()} ${new Date().getDate()}`
+  return `${activeBrain} ${getCurLang()} ${wording} ${new Date().getDate()}`
 }
 
 /** An agent's thread begins with the name of its engine. */
