@@ -4,6 +4,7 @@ import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { defineConfig } from 'vite'
+import { ascii } from './tools/ascii.ts'
 import { backstage } from './tools/backstage.ts'
 import { classicScripts } from './tools/classic-scripts.ts'
 import { devCloud } from './tools/dev-cloud.ts'
@@ -40,6 +41,7 @@ export default defineConfig({
     languagePacks(),
     icons(),
     inlineStyles('/index.html'),
+    ascii(),
     frameNames(),
     classicScripts(src, ['auth', 'staged-rollout', 'mobile-ota', 'ota', 'cosmos-surface', 'vendor/three']),
     vendorFiles(),
