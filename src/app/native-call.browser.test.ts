@@ -7,7 +7,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { t } from '@/i18n'
 import { saveBackend } from '@/net/backend'
 import { createDetector } from '@/net/detector'
-import { cloudHost } from '@/net/url'
+import { cloudWs } from '@/net/url'
 import { connect, disconnect } from '@/net/ws'
 import { h } from '@/ui/dom'
 import { initNotify } from '@/ui/notify'
@@ -102,7 +102,7 @@ beforeEach(async () => {
   vi.stubGlobal('Capacitor', { isNativePlatform: () => true, Plugins: { AudioSession: runtime } })
   vi.stubGlobal('fetch', async () => Object({ status: 200, text: async () => '{}', json: async () => ({}) }))
   for (const level of ['debug', 'warn'] as const) vi.spyOn(console, level).mockImplementation(nothing)
-  vi.mocked(cloudHost).mockReturnValue('wss://cloud.test')
+  vi.mocked(cloudWs).mockImplementation((token) => `wss://cloud.test/ws?t=${token}`)
   vi.mocked(blockIfNotLoggedIn).mockImplementation(() => !loginStands())
   vi.mocked(blockIfNoConsent).mockReturnValue(false)
   vi.mocked(quiesceWebAudioForNative).mockResolvedValue(true)

@@ -1,8 +1,10 @@
 /** Starts the page again. Without a line, and where no service worker answers, the browser would show its error page. */
 
-import { sleep } from '@/util/wait'
+import { sleep, within } from '@/util/wait'
 
 const TRY_MS = 1000
+/** A line that died may neither answer nor fail. */
+const ANSWER_MS = 4000
 
 let starting = false
 
@@ -20,8 +22,9 @@ export async function reloadPage(onNoLine?: () => void): Promise<void> {
 
 async function pageAnswers(): Promise<boolean> {
   if (navigator.serviceWorker?.controller) return true
-  return fetch(location.pathname, { method: 'HEAD', cache: 'no-store' }).then(
+  const answer = fetch(location.pathname, { method: 'HEAD', cache: 'no-store' }).then(
     () => true,
     () => false,
   )
+  return within(ANSWER_MS, answer, false)
 }
