@@ -25,6 +25,7 @@ export {
 const LOG_DOM_MAX = 300
 
 export let logEl: HTMLElement
+let landingAbove: Element | undefined
 
 /** The text as written, for copy and quote: a drawn reply has lost its markers. */
 const rawTexts = new WeakMap<Element, string>()
@@ -36,19 +37,17 @@ export function initBubble(log: HTMLElement): void {
 
 /** An empty bubble at the end of the log. `side` is "me" or "cc", with any further classes behind it. */
 export function bubble(side: string): HTMLElement {
-  const el = h('div', { class: `bubble ${side}` })
-  // The eye tells the speakers apart by their side; a screen reader needs a word.
-  if (isOwn(side)) Object.assign(el, { role: 'group', ariaLabel: t('hist.quote_me') })
-  return landMessage(el, side)
+  return landMessage(emptyBubble(side), side)
 }
 
 /** Only the assistant's text is Markdown; what the user typed stays as typed. */
 export function textBubble(side: string, text = ''): HTMLElement {
-  const el = bubble(side)
+  const el = emptyBubble(side)
   rawTexts.set(el, text)
   if (side === 'cc') renderMarkdown(text, el)
   else el.textContent = text
-  return el
+  // Only now: in the page each of its elements would cost more.
+  return landMessage(el, side)
 }
 
 export function stamp(side: string, ts: number): HTMLElement {
@@ -82,12 +81,30 @@ export function rememberRawText(el: Element, text = ''): void {
   rawTexts.set(el, text)
 }
 
+/** What `draw` appends to the log lands above `next` instead, where it belongs. */
+export function landAbove<Result>(next: Element | undefined, draw: () => Result): Result {
+  landingAbove = next
+  try {
+    return draw()
+  } finally {
+    landingAbove = undefined
+  }
+}
+
 /** At the end of the log, but above the residents that stay below every message. */
 export function appendAboveResidents<El extends Element>(el: El): El {
+  if (landingAbove?.parentNode === logEl) return logEl.insertBefore(el, landingAbove)
   let below: Element | null = null
   for (let node = logEl.lastElementChild; node?.hasAttribute('data-below'); node = node.previousElementSibling)
     below = node
   return logEl.insertBefore(el, below)
+}
+
+function emptyBubble(side: string): HTMLElement {
+  const el = h('div', { class: `bubble ${side}` })
+  // The eye tells the speakers apart by their side; a screen reader needs a word.
+  if (isOwn(side)) Object.assign(el, { role: 'group', ariaLabel: t('hist.quote_me') })
+  return el
 }
 
 function landMessage(el: HTMLElement, side: string): HTMLElement {

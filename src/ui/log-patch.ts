@@ -8,7 +8,7 @@ import { isOpenThread } from '@/net/active-brain'
 import { attempt } from '@/util/attempt'
 import type { HistEntry } from '@/util/hist-entry'
 import type { ThreadId } from '@/wire/types'
-import { keepPlace, logEl } from './bubble'
+import { keepPlace, landAbove, logEl } from './bubble'
 import { type Place, slotOf, staysBelow } from './log-patch/places'
 
 export type { Place }
@@ -68,15 +68,21 @@ export function patchLog(head: Element[], items: LogItem[], { draw, restamp }: P
   const hadFocus = logEl.contains(document.activeElement)
   const settled = new Set(logEl.children)
 
-  function paint(item: LogItem): Drawn {
+  /** Above the next entry that stands already, so that nothing new has to be moved. */
+  const standing = items.map(({ entry }) => drawn.get(entry)?.nodes[0])
+
+  function paint(item: LogItem, at: number): Drawn {
     const { entry, sig, stamp } = item
     const before = drawn.get(entry) ?? replacedBy(item)
-    if (before?.entry !== entry || before.sig !== sig) return drawAnew(item, () => draw(entry, before?.nodes ?? []))
+    if (before?.entry !== entry || before.sig !== sig) {
+      const next = standing.find((node, place) => node && place > at)
+      return drawAnew(item, () => landAbove(next, () => draw(entry, before?.nodes ?? [])))
+    }
     if (before.stamp !== stamp) restamp(entry, before.nodes)
     return { ...item, nodes: before.nodes }
   }
 
-  drawn = new Map(items.map((item) => [item.entry, paint(item)]))
+  drawn = new Map(items.map((item, at) => [item.entry, paint(item, at)]))
   arrange([...head, ...inOrder()], settled)
   for (const [el, { place }] of residents) el.toggleAttribute('data-below', staysBelow(place, drawnEntries()))
   // The keyboard stays in the log when the message it was on is deleted or drawn anew.

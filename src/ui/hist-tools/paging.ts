@@ -86,10 +86,11 @@ function showChanges(): void {
   const rowsOnly = [...changes].every((why) => why === 'start' || why === 'end')
   const nextStep = changes.has('page') && chatOpen() && PAGING.stillAtTop()
   changes.clear()
+  if (rowsOnly && !chatOpen()) return
   const from = currentFrom(tools.list())
   const playing = logEl.querySelector<HTMLElement>('.voice.playing')
   if (!rowsOnly) tools.renderKeep(nextStep ? Math.max(0, from - WIN_STEP) : from)
-  else if (chatOpen()) redrawRows(from)
+  else redrawRows(from)
   // A tap stops a voice, and a deleted one can no longer be tapped.
   if (playing?.isConnected === false) playing.click()
 }

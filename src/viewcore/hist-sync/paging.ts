@@ -5,6 +5,7 @@
 
 import { attemptAsync } from '@/util/attempt'
 import { entriesIn, type HistEntry } from '@/util/hist-entry'
+import { sleep } from '@/util/wait'
 import { compare, idOf, seqOf, timeOf } from '../chat-list'
 import { view } from './frames'
 import { admitEpoch, ask, cache, type LineState, lineOf, type Sync, tell, tellIfRefused } from './state'
@@ -116,6 +117,8 @@ async function pageAboveJump(sync: Sync, bk: string, line: LineState, oldest: Hi
 
 async function closeGap(sync: Sync, bk: string, line: LineState): Promise<void> {
   line.gap = true
+  // A full frame found the gap, and is to be shown before anything more is asked for.
+  await sleep(0)
   const connected = await inTurn(sync, () =>
     takePages(sync, {
       bk,
