@@ -50,8 +50,17 @@ function rowOf(limit: Limit, now: number): PlanRow | undefined {
   const pct = asNumber(limit.pct)
   if (pct === undefined || Date.parse(asText(limit.resets)) <= now) return undefined
   const session = limit.kind === 'session' || limit.group === 'session'
-  const reset = resetText(limit.resets, now)
-  return { label: labelOf(limit, session), session, pct, tone: toneOf(pct), text: pctText(pct), reset }
+  return {
+    label: labelOf(limit, session),
+    session,
+    pct,
+    tone: toneOf(pct),
+    text: pctText(pct),
+    // Only the sheet words it: a page's first clock is dear, and the ring is drawn while a thread opens.
+    get reset() {
+      return resetText(limit.resets, now)
+    },
+  }
 }
 
 function labelOf(limit: Limit, session: boolean): string {
