@@ -9,7 +9,7 @@ import type { Person } from './person'
 export const CAUGHT_UP_MS = 2000
 const LOOK_MS = 20
 
-export function watchCatchingUp({ me }: Cloud, { who, device }: Person, diary: Diary) {
+export function watchCatchingUp({ me }: Cloud, { who, device, acknowledged }: Person, diary: Diary) {
   const timesMs: number[] = []
   let outages = 0
   let running: { since: number; timer: NodeJS.Timeout } | undefined
@@ -18,11 +18,14 @@ export function watchCatchingUp({ me }: Cloud, { who, device }: Person, diary: D
   function debts(): (() => boolean)[] {
     const untold = [...me.desks.values()].flatMap(({ turn }) => turn?.replies ?? [])
     const replies = me.entries.filter((entry) => entry.r === 'cc' && !untold.includes(entry))
+    // An acknowledgement that the page has sent since then may have been lost on purpose.
+    const before = new Set(acknowledged)
+    const isTold = ({ rid }: (typeof replies)[number]) => acknowledged.has(rid) && !before.has(rid)
     // A call's sentence waits for its speaker, not for the line.
     const lines = diary.lines.filter(({ page, spoken }) => page === who && spoken !== 'in a call')
     return [
       ...lines.map((line) => () => !diary.hasArrived(line)),
-      ...replies.map((reply) => () => !reply.delivered),
+      ...replies.map((reply) => () => !reply.delivered && !isTold(reply)),
     ].filter((isOpen) => isOpen())
   }
 
