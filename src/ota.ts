@@ -25,7 +25,8 @@ for (const type of ['pointerdown', 'touchstart', 'keydown', 'input']) {
 addEventListener('vite:preloadError', () => void checker.offerNow())
 document.addEventListener('visibilitychange', () => document.hidden || look())
 
-look()
+// A first key that waits already goes first.
+setTimeout(look)
 setTimeout(look, SECOND_CHECK_MS)
 setInterval(look, CHECK_EVERY_MS)
 setInterval(checker.tick, TICK_MS)

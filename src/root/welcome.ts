@@ -29,6 +29,9 @@ export function wireWelcome(): void {
   new MutationObserver(updateWelcome).observe(log, { childList: true })
   updateWelcome()
 
-  initComposeMode({ composeEl: byId('compose'), toggleBtn: byId('vtoggle'), ta: byId('ta') })
+  initComposeMode({
+    ...{ composeEl: byId('compose'), ta: byId('ta') },
+    ...{ toggleBtn: byId('vtoggle'), toggleSign: byId('vtogglesign') },
+  })
   onLangChange(applyComposeMode)
 }

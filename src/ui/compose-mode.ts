@@ -5,6 +5,8 @@ import { t } from '@/i18n'
 interface ComposeModeDeps {
   composeEl: HTMLElement
   toggleBtn: HTMLElement
+  /** The button's own text, under its icon. */
+  toggleSign: HTMLElement
   ta: HTMLElement
 }
 
@@ -31,9 +33,9 @@ export function showTextField(): void {
 /** The toggle shows the mode that it leads to. */
 export function applyComposeMode(): void {
   if (!deps) return
-  const { composeEl, toggleBtn } = deps
+  const { composeEl, toggleBtn, toggleSign } = deps
   composeEl.classList.toggle('voicein', voiceIn)
-  toggleBtn.textContent = voiceIn ? '⌨️' : '🎤'
+  toggleSign.textContent = voiceIn ? '⌨️' : '🎤'
   toggleBtn.title = t(voiceIn ? 'compose.to_type' : 'compose.to_voice')
   toggleBtn.ariaLabel = t('compose.toggle_aria')
 }

@@ -18,6 +18,7 @@ export const ICON_NAMES = [
   'folder',
   'info',
   'key-round',
+  'keyboard',
   'laptop',
   'lock',
   'users-round',
