@@ -9,6 +9,7 @@ import { armPending, clearPending } from '@/util/pending'
 import type { ByoModel } from '@/wire/types'
 import { type ByoPhase, type Choice, canSwitchNow, cloudKeySet, type KeyRecord, normByoModel } from './byo-connect'
 import { h, setAttr, setText } from './dom'
+import { icon } from './icon'
 import { createCustomRow } from './modelpick/custom'
 import { toast } from './notify'
 import { createOptionMenu, floatAboveComposer, optionRow } from './option-menu'
@@ -35,7 +36,7 @@ export function initByoQuick(deps: ByoQuickDeps): () => void {
   const chip = h(
     'button',
     { type: 'button', id: 'byoqchip', class: 'mdlchip', 'aria-haspopup': 'listbox', onclick: toggle },
-    h('span', { class: 'mdlsign' }),
+    h('span', { class: 'mdlsign' }, icon('chevrons-up-down')),
     label,
   )
   const bar = h('div', { id: 'byoqbar', hidden: true }, chip)

@@ -8,6 +8,7 @@ export const ICON_NAMES = [
   'chevron-down',
   'chevron-left',
   'chevron-right',
+  'chevrons-up-down',
   'circle-question-mark',
   'clock',
   'code',

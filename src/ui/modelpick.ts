@@ -5,6 +5,7 @@ import { t } from '@/i18n'
 import { onWipe } from '@/util/wipe'
 import type { Down } from '@/wire/types'
 import { h, setAttr, setText } from './dom'
+import { icon } from './icon'
 import { createModelMenu, type ModelMenu } from './modelpick/menu'
 import {
   defaultLabel,
@@ -56,7 +57,7 @@ export function mountModelSwitch(): void {
   if (openers) return
   const chip = createOpener('modelchip', 'modelmenu', h('div', { class: 'mdlbar' }))
   chip.key.className = 'mdlchip'
-  chip.key.prepend(h('span', { class: 'mdlsign' }, '🧠 '))
+  chip.key.prepend(h('span', { class: 'mdlsign' }, '🧠 ', icon('chevrons-up-down')))
   floatAboveComposer(chip.home, chip.menu, () => chip.menu.show(false))
 
   const label = h('span', { class: 'lbl' })
