@@ -3,7 +3,7 @@
 import { flatten } from '@/util/pcm'
 import { asList, asRecord, parseJson } from '@/util/read'
 import { deleteEntry } from '../cloud/history'
-import { type Device, expect } from './support/journey'
+import { type Cloud, type Device, expect } from './support/journey'
 import { bar, bars, remembered, test, watchNotices } from './support/listener'
 import { level } from './support/output-recorder'
 import { spokenReply, voiceFile } from './support/voice-frames'
@@ -17,6 +17,15 @@ async function storedReplies(device: Device) {
 }
 
 const busy = ({ page }: Device) => page.evaluate(() => window.ewBusy?.())
+
+/** Begins the reply. Another that waits for the loudspeaker then has it stored before its end. */
+async function interrupt(reply: ReturnType<typeof spokenReply>, cloud: Cloud, device: Device): Promise<void> {
+  const filler = spokenReply(cloud, 'flr1')
+  reply.say('One.', level(0.1, 400))
+  filler.say('Hm.', level(0.2, 200))
+  filler.end('Hm.')
+  await expect.poll(() => storedReplies(device)).toEqual([['assistant', 'One.', 1]])
+}
 
 test.for([24_000, 16_000])(
   'pieces at %i Hz join without a gap, a click, a repeat or a swap, also behind long tasks',
@@ -144,11 +153,7 @@ test('a reply that had to be stored before its end stays on screen when the line
   ear,
 }) => {
   const reply = spokenReply(cloud, 1)
-  const filler = spokenReply(cloud, 'flr1')
-  reply.say('One.', level(0.1, 400))
-  filler.say('Hm.', level(0.2, 200))
-  filler.end('Hm.')
-  await expect.poll(() => storedReplies(phone)).toEqual([['assistant', 'One.', 1]])
+  await interrupt(reply, cloud, phone)
   await expect.poll(ear.sounding).toBe(false)
 
   cloud.faults.drop()
@@ -159,6 +164,19 @@ test('a reply that had to be stored before its end stays on screen when the line
   reply.end('One. Two.')
   await expect.poll(() => storedReplies(phone)).toContainEqual(['assistant', 'One. Two.', 2])
   expect(await phone.bubbles()).toEqual(['Meanwhile.', 'One. Two.'])
+})
+
+test('a reply that had to be stored before its end goes when that end can no longer come', async ({
+  cloud,
+  phone,
+  ear,
+}) => {
+  await interrupt(spokenReply(cloud, 1), cloud, phone)
+  await expect.poll(ear.sounding).toBe(false)
+  cloud.faults.gap()
+  cloud.faults.drop()
+  cloud.say('assistant', 'Meanwhile.')
+  await expect.poll(phone.bubbles).toEqual(['Meanwhile.'])
 })
 
 test('a tap silences a reply with its later segments; it is then replayed whole, from its files', async ({

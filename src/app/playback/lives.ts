@@ -101,7 +101,8 @@ export function forgetReusedTurn(turn: TurnId): void {
 
 /** Frames were lost for good, and no end will come for these replies. The full history tells what they said. */
 export function retireGapLives(viaNative: boolean): void {
-  retire(allLives().filter((reply) => !reply.ended && reply.viaNative === viaNative))
+  const isWhole = ({ closed, historyEntry }: LiveReply) => closed || Boolean(historyEntry?.seq)
+  retire(allLives().filter((reply) => !isWhole(reply) && reply.viaNative === viaNative))
 }
 
 export function retireNativeLives(): void {
