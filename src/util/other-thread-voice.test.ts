@@ -24,6 +24,7 @@ test.for<[string, (books: OtherThreadVoice) => unknown, string[]]>([
   ['words only', (it) => [it.end('a', 5, 'Hi'), it.end('a', 6, '  ')], ['Hi']],
   ['a filler', (it) => [two(it, 'flr1'), it.end('a', 'flr1', 'Hello')], []],
   ['walked in on', (it) => [two(it), it.merge('a', 5, ['u3'], ' you')], ['Hello you u1 u2 u3']],
+  ['an echo', (it) => [it.chunk('a', 5, 'u1', 'No.'), it.merge('a', 5, ['u2'], ' No. No!')], ['No. No. No! u1 u2']],
   ['its beginning lost', (it) => [it.chunk('a', 5, 'u2', 'lo'), it.merge('a', 5, [], 'Hello')], ['Hello u2']],
   ['in and out', (it) => [two(it), it.merge('a', 5, ['u3'], ' you'), it.end('a', 5, '!')], ['Hello you! u1 u2 u3']],
   ['left, its entry gone', (it) => [it.adopt('a', 5, ['u0'], 'Oh '), two(it), it.end('a', 5)], ['Oh Hello u0 u1 u2']],

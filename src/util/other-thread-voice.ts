@@ -28,9 +28,13 @@ export type OtherThreadVoice = ReturnType<typeof createOtherThreadVoice>
 
 const ENDS_PER_REPLY = 5
 
-/** `next` is either the whole text so far, or what follows. Of the whole, `old` may be any part: frames can be lost. */
+/**
+ * `next` is either the whole text so far, or what follows. Of the whole, `old` may be any part: frames can be lost.
+ * What follows may repeat the words, but begins with the space before its sentence.
+ */
 export function joinText(old: string, next: string): string {
-  return next.includes(old) ? next : old + next
+  const isWhole = next.startsWith(old) || (next.includes(old) && !/^\s/.test(next))
+  return isWhole ? next : old + next
 }
 
 export function createOtherThreadVoice({ pushHist, patch, cap = 200 }: BooksDeps) {
