@@ -13,6 +13,7 @@ import { disconnect } from '@/net/ws'
 import { setError } from '@/ui/notify'
 import { attempt, attemptAsync } from '@/util/attempt'
 import { bumpIdentityGeneration } from '@/util/identity'
+import { sleep } from '@/util/wait'
 import { runWipeStep, WIPE_STEPS, type WipeStep } from '@/util/wipe'
 import { stopAudioForIdentityBoundary } from './audio'
 import { root } from './state'
@@ -32,6 +33,7 @@ declare global {
 }
 
 const AUDIO_STUCK_MS = 9000
+const RELOAD_PAUSE_MS = 1000
 
 let reauthCleanup: Promise<boolean> | null = null
 let yielding: Promise<boolean> | undefined
@@ -69,8 +71,15 @@ export function clearReauthIdentityBoundary(): Promise<boolean> {
  */
 export function yieldToOtherTab(): Promise<boolean> {
   guardLocalWrites(() => false)
-  yielding ??= sealAndWipe().finally(() => void reloadPage(closeTheDoor))
+  yielding ??= sealAndWipe().finally(() => void startAgain())
   return yielding
+}
+
+async function startAgain(): Promise<void> {
+  if (await reloadPage()) return
+  closeTheDoor()
+  do await sleep(RELOAD_PAUSE_MS)
+  while (!(await reloadPage()))
 }
 
 function closeTheDoor(): void {
