@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { h } from './dom'
-import { initNotify, resetNotifyForIdentity, setError, toast } from './notify'
+import { initNotify, resetNotifyForIdentity, sayLoading, setError, toast } from './notify'
 
 const box = h('div', { hidden: true })
 const line = h('div')
@@ -34,7 +34,20 @@ test('the time 0 keeps a toast, but not an error', () => {
 test('after the identity reset nothing comes back', () => {
   toast('private')
   setError('private')
+  sayLoading()
   resetNotifyForIdentity()
-  vi.advanceTimersByTime(100)
+  vi.advanceTimersByTime(400)
   expect([box.className, box.textContent, line.className, line.textContent]).toEqual(['', '', '', ''])
+})
+
+test('"Loading…" stays for the last that loads, and takes no other words away', () => {
+  const [first, second, third] = [sayLoading(), sayLoading(), sayLoading()]
+  vi.advanceTimersByTime(400)
+  const seen = [first, second, third].map((loaded, at) => {
+    if (at === 2) toast('Copied', 0)
+    loaded()
+    vi.advanceTimersByTime(20)
+    return shown(box)
+  })
+  expect(seen).toEqual(['Loading…', 'Loading…', 'Copied'])
 })

@@ -1,7 +1,6 @@
 /** Transient notices at the foot of the screen, and the red error line under the name. */
 
 import { t } from '@/i18n'
-import { after } from '@/util/wait'
 import { onWipe } from '@/util/wipe'
 
 const TOAST_MS = 2200
@@ -16,6 +15,8 @@ let fallback: ((text: string) => void) | undefined
 let showFrame = 0
 let toastTimer = 0
 let errorTimer = 0
+/** What a tap has asked for, and is not here yet. */
+const loads = new Set<object>()
 
 export function initNotify(
   toastEl: HTMLElement | null,
@@ -48,15 +49,14 @@ export function hideToast(): void {
   toastTimer = window.setTimeout(removeToast, TOAST_FADE_MS)
 }
 
-/** For what a tap has asked for, and a slow line delays. The result takes the words away again. */
+/** For what a tap has asked for, and a slow line delays. The result takes the words away again, and no others. */
 export function sayLoading(): () => void {
-  let end = after(LOADING_AFTER_MS, () => {
-    toast(t('hist.gap_loading'), 0)
-    end = hideToast
-  })
+  const load = {}
+  const words = t('hist.gap_loading')
+  loads.add(load)
+  setTimeout(() => loads.has(load) && toast(words, 0), LOADING_AFTER_MS)
   return () => {
-    end()
-    end = () => {}
+    if (loads.delete(load) && loads.size === 0 && toastBox?.textContent === words) hideToast()
   }
 }
 
@@ -73,6 +73,7 @@ export function setError(text: string, ms = ERROR_MS): void {
 }
 
 export function resetNotifyForIdentity(): void {
+  loads.clear()
   cancelToastSteps()
   removeToast()
   setError('')
