@@ -1,7 +1,7 @@
 /** The house on a bad line: code and texts that do not come, and trouble that is seen from every screen. */
 
 import type { Page } from 'playwright-core'
-import { type Device, expect, test } from './support/journey'
+import { type Device, expect, hold, test } from './support/journey'
 
 const ROOMS = ['settings-page', 'gate-room', 'deletion', 'sheet', 'row', 'search']
 
@@ -132,16 +132,13 @@ test('a key that is tapped before its code is here says that it loads, and then 
 }) => {
   const phone = await device({ path: null })
   const { page } = phone
-  let arrive = () => {}
-  const held = new Promise<void>((resolve) => {
-    arrive = resolve
-  })
-  await page.route(/\/assets\/voice-settings-/, (route) => held.then(() => route.continue()))
+  const code = hold()
+  await page.route(/\/assets\/voice-settings-/, (route) => code.over.then(() => route.continue()))
   await phone.visit()
   await phone.open('assistant')
   await page.click('#speaktoggle')
   await expect.poll(phone.toast).toBe('Loading…')
-  arrive()
+  code.end()
   await page.locator('#speaktoggle[aria-pressed="false"]').waitFor()
 })
 

@@ -2,7 +2,7 @@
 
 import type { Page } from 'playwright-core'
 import catalogue from '@/i18n/src'
-import { type Device, expect, test } from './support/journey'
+import { type Device, expect, hold, test } from './support/journey'
 
 async function openSettings(device: Device): Promise<void> {
   await device.backToList()
@@ -43,18 +43,15 @@ test.for(['zh', 'ar'] as const)('a switch to %s leaves no English on any screen'
 
 test('what was drawn before the texts of a new language came is worded in it afterwards', async ({ phone, cloud }) => {
   cloud.say('assistant', { text: '', work: { steps: [{ t: 'Read', a: 'cart.ts' }] } })
-  let arrive = () => {}
-  const held = new Promise<void>((resolve) => {
-    arrive = resolve
-  })
-  await phone.page.route(/\/assets\/later_ar-/, (route) => held.then(() => route.continue()))
+  const texts = hold()
+  await phone.page.route(/\/assets\/later_ar-/, (route) => texts.over.then(() => route.continue()))
   await openSettings(phone)
   await choose(phone, '#langDisplay', 'ar')
   await phone.page.click('#metab-back-chat')
   await phone.open('assistant')
   const fold = phone.page.locator('.wk-ht')
   expect(await fold.textContent()).toMatch(/^Read/)
-  arrive()
+  texts.end()
   await expect.poll(() => fold.textContent()).toMatch(/^\p{Script=Arabic}/u)
 })
 
