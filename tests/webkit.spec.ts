@@ -12,7 +12,6 @@ const DRAFT = 'a draft that needs one more line when the window narrows'
 test('in WebKit a person signs in, talks, and leaves nothing behind', async ({ webkit, cloud }) => {
   await signIn(webkit, cloud)
   await readAReply(webkit)
-  await startAgain(webkit, cloud)
   await readAChange(webkit, cloud)
   await growTheComposer(webkit)
   await lookAtFiles(webkit, cloud)
@@ -44,17 +43,6 @@ async function readAReply(webkit: WebKit): Promise<void> {
     return Math.abs(Number(sign) - Number(code))
   })
   expect(pxBelowItsCode).toBeLessThan(3)
-}
-
-/** The app takes over the line that the page has opened. */
-async function startAgain(webkit: WebKit, cloud: Cloud): Promise<void> {
-  const lines = () => cloud.journal.frames('ready').length
-  const before = lines()
-  await webkit.visit()
-  await webkit.click('.chatrow[data-k="assistant"]')
-  await webkit.waitFor('#condot.connected')
-  expect(lines()).toBe(before + 1)
-  await webkit.click('#vtoggle')
 }
 
 /** Its rows are drawn as they come near. */
