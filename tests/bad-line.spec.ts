@@ -1,7 +1,7 @@
 /** The house on a bad line: code and texts that do not come, and trouble that is seen from every screen. */
 
 import type { Page } from 'playwright-core'
-import { type Device, expect, hold, test } from './support/journey'
+import { type Device, expect, hold, test, textOf } from './support/journey'
 
 const ROOMS = ['settings-page', 'gate-room', 'deletion', 'sheet', 'row', 'search']
 
@@ -137,7 +137,7 @@ test('a key that is tapped before its code is here says that it loads, and then 
   await phone.visit()
   await phone.open('assistant')
   await page.click('#speaktoggle')
-  await expect.poll(phone.toast).toBe('Loading…')
+  await textOf(phone, '#toast').toBe('Loading…')
   code.end()
   await page.locator('#speaktoggle[aria-pressed="false"]').waitFor()
 })

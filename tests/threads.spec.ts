@@ -4,7 +4,7 @@ import type { Locator, Route } from 'playwright-core'
 import { announceEntries } from '../cloud/history'
 import { addEntry, entriesOf } from '../cloud/store'
 import { chip, file, picture } from './support/files'
-import { type Cloud, type Device, expect, test } from './support/journey'
+import { type Cloud, type Device, expect, test, textOf } from './support/journey'
 
 const row = ({ page }: Device) => page.locator('#log .histrow')
 const topOf = async (bubble: Locator) => (await bubble.boundingBox())?.y ?? Number.NaN
@@ -386,7 +386,7 @@ test('a jump says that it is on its way, and still arrives when a reconnect over
   const asked = phone.page.waitForRequest(/around=/)
   await phone.page.locator('.hs-hit').click()
   await asked
-  await expect.poll(phone.toast).toBe('Loading…')
+  await textOf(phone, '#toast').toBe('Loading…')
   const histories = cloud.journal.frames('history').length
   cloud.faults.restart()
   await expect.poll(() => cloud.journal.frames('history').length).toBeGreaterThan(histories)

@@ -44,9 +44,12 @@ export function standAboveDialogs(el: HTMLElement): void {
   above.push(el)
 }
 
-/** Leaves every dialog that Escape leaves, the front one first. */
+/** Leaves every dialog that Escape leaves, the front one first, and stops at one in which somebody is writing. */
 export function leaveDialogs(): void {
-  for (const { onEscape } of [...held].reverse()) onEscape?.()
+  for (const { el, onEscape } of [...held].reverse()) {
+    if (Array.from(el.querySelectorAll('textarea'), ({ value }) => value.trim()).some(Boolean)) return
+    onEscape?.()
+  }
 }
 
 /** Whether something lies over the page. Styles and observers learn the same from the body's `data-overlay`. */

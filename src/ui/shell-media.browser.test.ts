@@ -67,7 +67,8 @@ test("a file's menu offers sharing, which hands over its bytes", async () => {
   await expect
     .poll(() => shell.shareFile.mock.calls)
     .toEqual([[{ dataBase64: 'aGk=', name: FILE.name, mime: FILE.mime }]])
-  expect(toast.textContent).toBe('')
+  // On a busy machine the tap says for a moment that it waits for its code.
+  await expect.poll(() => toast.textContent).toBe('')
   closeMsgMenu()
 })
 

@@ -176,10 +176,13 @@ function wordsOfBubbles(bubbles: Element[], trimmings: string): string[] {
 function collectToasts(): void {
   const unread: string[] = []
   const box = () => document.getElementById('toast')
-  window.nextToast = () => unread.shift() ?? box()?.textContent ?? ''
+  // On a busy machine any tap may have to wait for its code, and say so.
+  const isNews = (words: string) => words !== 'Loading…'
+  window.nextToast = () => unread.shift() ?? [box()?.textContent ?? ''].find(isNews) ?? ''
   addEventListener('DOMContentLoaded', () => {
     const watch = new MutationObserver((changes) => {
-      for (const { addedNodes } of changes) for (const { textContent } of addedNodes) unread.push(textContent ?? '')
+      const added = changes.flatMap(({ addedNodes }) => Array.from(addedNodes, ({ textContent }) => textContent ?? ''))
+      unread.push(...added.filter(isNews))
     })
     const toast = box()
     if (toast) watch.observe(toast, { childList: true })
