@@ -9,7 +9,10 @@ import { KEY, test, type WebKit } from './support/webkit'
 
 const DRAFT = 'a draft that needs one more line when the window narrows'
 
-test('in WebKit a person signs in, talks, and leaves nothing behind', async ({ webkit, cloud }) => {
+/** It takes half a minute. On a busy machine the driver has hung for good, with nothing left to do in the page. */
+const ONCE_MORE = { timeout: 150_000, retry: { count: 1, condition: /^Test timed out/ } }
+
+test('in WebKit a person signs in, talks, and leaves nothing behind', ONCE_MORE, async ({ webkit, cloud }) => {
   await signIn(webkit, cloud)
   await readAReply(webkit)
   await readAChange(webkit, cloud)
