@@ -9,8 +9,11 @@ import { KEY, test, type WebKit } from './support/webkit'
 
 const DRAFT = 'a draft that needs one more line when the window narrows'
 
-/** It takes half a minute. On a busy machine the driver has hung for good, with nothing left to do in the page. */
-const ONCE_MORE = { timeout: 150_000, retry: { count: 1, condition: /^Test timed out/ } }
+/**
+ * WebKit's sound on Linux is at times silent, or locks up for good: its main thread stops a sound graph whose worklet
+ * waits for the main thread. Phones have another. So this journey, of half a minute, may start once more.
+ */
+const ONCE_MORE = { timeout: 150_000, retry: { count: 1, condition: /^Test timed out|^No "stt" frame/ } }
 
 test('in WebKit a person signs in, talks, and leaves nothing behind', ONCE_MORE, async ({ webkit, cloud }) => {
   await signIn(webkit, cloud)
