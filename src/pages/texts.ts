@@ -25,7 +25,7 @@ export const LANDING: Record<PageLang, { IOS: string; ANDROID: string; ANDROID_B
     ANDROID_BTN: 'Android용 다운로드',
   },
   ru: {
-    IOS: `Приложение для iPhone скоро выйдет. Откройте ${SITE_HOST} на компьютере, чтобы скачать настольное приложение (Mac / Windows).`,
+    IOS: `Приложение для iPhone скоро выйдет. Откройте ${SITE_HOST} на компьютере, чтобы скачать приложение для Mac или Windows.`,
     ANDROID: 'Приложение для Android уже доступно.',
     ANDROID_BTN: 'Скачать для Android',
   },

@@ -20,11 +20,11 @@ export default {
     es: 'Añadir cuenta',
     ar: 'إضافة حساب',
   },
-  'acct.switch.forget': { zh: '移除', en: 'Forget', ko: '지우기', ru: 'Убрать', es: 'Quitar', ar: 'إزالة' },
+  'acct.switch.forget': { zh: '移除', en: 'Forget', ko: '제거', ru: 'Убрать', es: 'Quitar', ar: 'إزالة' },
   'acct.switch.forgotten': {
     zh: '已从这台设备移除 {email}',
     en: 'Forgot {email} on this device',
-    ko: '이 기기에서 {email} 계정을 지웠어요',
+    ko: '이 기기에서 {email} 계정을 제거했어요',
     ru: 'Аккаунт {email} убран с этого устройства',
     es: 'Se ha quitado {email} de este dispositivo',
     ar: 'أُزيل \u2068{email}\u2069 من هذا الجهاز',

@@ -224,8 +224,8 @@ export default {
     en: 'English id',
     ko: '영문 ID',
     ru: 'ID латиницей',
-    es: 'Id en inglés',
-    ar: 'معرّف بالإنجليزية',
+    es: 'ID (solo a-z y 0-9)',
+    ar: 'المعرّف بأحرف لاتينية',
   },
   'member.self_label': { zh: '人设', en: 'Persona', ko: '페르소나', ru: 'Характер', es: 'Personalidad', ar: 'الشخصية' },
   'member.endpoint_label': {
@@ -242,9 +242,9 @@ export default {
     ko: '이 컴퓨터',
     ru: 'На этом компьютере',
     es: 'En este equipo',
-    ar: 'على هذا الجهاز',
+    ar: 'على هذا الحاسوب',
   },
-  'member.type_remote': { zh: '远程', en: 'Remote', ko: '원격', ru: 'Удалённый', es: 'Remoto', ar: 'عن بُعد' },
+  'member.type_remote': { zh: '远程', en: 'Remote', ko: '원격', ru: 'Удалённо', es: 'Remoto', ar: 'عن بُعد' },
   'member.token_ph': {
     zh: '远程令牌（可选）',
     en: 'Remote token (optional)',
@@ -331,14 +331,14 @@ export default {
     en: 'A member needs an English id',
     ko: '멤버의 영문 ID가 필요해요',
     ru: 'Укажите ID участника латиницей',
-    es: 'El miembro necesita un ID en inglés',
-    ar: 'يلزم معرّف بالإنجليزية للعضو',
+    es: 'El miembro necesita un ID (solo a-z y 0-9)',
+    ar: 'يلزم معرّف بأحرف لاتينية للعضو',
   },
   'member.need_endpoint': {
     zh: '远程成员需要一个端点地址',
     en: 'A remote member needs an endpoint',
     ko: '원격 멤버는 엔드포인트가 필요해요',
-    ru: 'Укажите адрес удалённого участника',
+    ru: 'Укажите адрес для удалённого подключения',
     es: 'Un miembro remoto necesita una dirección de conexión',
     ar: 'يلزم عنوان اتصال للعضو البعيد',
   },
@@ -369,9 +369,9 @@ export default {
   'member.updated_toast': {
     zh: '✅ 成员已更新（下一轮生效）',
     en: '✅ Member updated (takes effect next turn)',
-    ko: '✅ 멤버를 수정했어요(다음 턴부터 적용)',
+    ko: '✅ 멤버를 수정했어요(다음 답변부터 적용)',
     ru: '✅ Участник обновлён (со следующего ответа)',
-    es: '✅ Miembro actualizado (desde el próximo turno)',
+    es: '✅ Miembro actualizado (desde la próxima respuesta)',
     ar: '✅ حُدّث العضو (يسري من الرد التالي)',
   },
   'member.token_ph_keep': {
@@ -1203,7 +1203,7 @@ export default {
   'perm.title': {
     zh: '“{name}”可以在你的电脑上做什么？',
     en: 'How much can “{name}” touch your computer?',
-    ko: '‘{name}’에 컴퓨터를 어디까지 허용할까요?',
+    ko: '‘{name}’에게 컴퓨터 접근을 어디까지 허용할까요?',
     ru: 'Какой доступ к компьютеру дать ассистенту «{name}»?',
     es: '¿Cuánto acceso a tu ordenador tiene «{name}»?',
     ar: 'ما مدى وصول «{name}» إلى حاسوبك؟',
@@ -1328,7 +1328,7 @@ export default {
     en: 'Use the included quota',
     ko: '기본 제공 한도 사용',
     ru: 'Лимит тарифа',
-    es: 'Usar la cuota incluida',
+    es: 'Usar lo incluido en el plan',
     ar: 'استخدام الحصة المضمّنة',
   },
   'brain.byo': {
@@ -1344,7 +1344,7 @@ export default {
     en: 'Switched to included quota — none of your saved keys were deleted, switch back any time',
     ko: '기본 제공 한도로 전환했어요. 저장한 키는 그대로 있으니 언제든 되돌릴 수 있어요',
     ru: 'Выбран лимит тарифа. Сохранённые ключи не удалены, вернуться можно в любой момент',
-    es: 'Ahora usas la cuota incluida. No se ha borrado ninguna clave; puedes volver cuando quieras',
+    es: 'Ahora usas lo incluido en el plan. No se ha borrado ninguna clave; puedes volver cuando quieras',
     ar: 'تم التبديل إلى الحصة المضمّنة — لم يُحذف أي من مفاتيحك، ويمكنك العودة متى شئت',
   },
   'brain.now_byo': {
@@ -1509,7 +1509,7 @@ export default {
     ko: '토큰 / API 키 붙여넣기(이 컴퓨터의 .env에만 저장, 표시 안 됨)',
     ru: 'Вставьте токен или API-ключ (хранится только в .env этой машины, не показывается)',
     es: 'Pega el token o la clave de API (solo se guarda en el .env de esta máquina; no se muestra)',
-    ar: 'الصق رمز الوصول أو مفتاح API (يُحفظ في ملف \u200e.env\u200e على هذا الجهاز فقط ولا يُعرض)',
+    ar: 'الصق رمز الوصول أو مفتاح API (يُحفظ في ملف \u200e.env\u200e على هذا الحاسوب فقط ولا يُعرض)',
   },
   'eng.key_ph_set': {
     zh: '密钥已保存；要换就重新输入，否则留空直接点“保存并切换”',
@@ -1563,9 +1563,9 @@ export default {
   'eng.remote_note': {
     zh: '🛰️ 在办公室的机器上：切换从下一轮生效（那台机器的辅助程序需要更新）',
     en: "🛰️ On the office machine: chip swap takes effect next turn (the office machine's sidecar must be updated)",
-    ko: '🛰️ 사무실 컴퓨터: 전환은 다음 턴부터 적용돼요(그 컴퓨터의 사이드카 업데이트 필요)',
-    ru: '🛰️ На офисной машине: смена действует со следующего ответа (её доп. модуль нужно обновить)',
-    es: '🛰️ En la máquina de la oficina: el cambio se aplica en el próximo turno (su módulo auxiliar debe estar actualizado)',
+    ko: '🛰️ 사무실 컴퓨터: 전환은 다음 답변부터 적용돼요(그 컴퓨터의 사이드카 업데이트 필요)',
+    ru: '🛰️ На офисной машине: смена действует со следующего ответа (доп. модуль на этой машине нужно обновить)',
+    es: '🛰️ En la máquina de la oficina: el cambio se aplica en la próxima respuesta (su módulo auxiliar debe estar actualizado)',
     ar: '🛰️ على جهاز المكتب: يسري التبديل من الرد التالي (يجب تحديث البرنامج المرافق عليه)',
   },
   'eng.token_recorded': {
@@ -1599,7 +1599,7 @@ export default {
     ko: '⚠️ 이 엔진은 종량제라 실제 요금이 나가요',
     ru: '⚠️ Здесь оплата по факту использования — это реальные деньги',
     es: '⚠️ Este motor cobra por uso: es dinero real',
-    ar: '⚠️ هذا المحرّك يُحاسَب حسب الاستخدام — بمال حقيقي',
+    ar: '⚠️ هذا المحرّك مدفوع حسب الاستخدام — ستدفع مالًا فعليًا',
   },
   'eng.switched_sub': {
     zh: '已切回默认订阅',
@@ -1620,9 +1620,9 @@ export default {
   'eng.saved_switch': {
     zh: '已保存并切换到 {name}（下一轮生效）',
     en: 'Saved & switched to {name} (takes effect next turn)',
-    ko: '저장하고 전환했어요: {name} (다음 턴부터 적용)',
+    ko: '저장하고 전환했어요: {name} (다음 답변부터 적용)',
     ru: 'Сохранено, выбрано: {name} (со следующего ответа)',
-    es: 'Guardado y cambiado a {name} (desde el próximo turno)',
+    es: 'Guardado y cambiado a {name} (desde la próxima respuesta)',
     ar: 'تم الحفظ والتبديل إلى {name} (يسري من الرد التالي)',
   },
 

@@ -38,7 +38,7 @@ export default {
     ko: '오류({where}): {msg}',
     ru: 'Ошибка ({where}): {msg}',
     es: 'Error ({where}): {msg}',
-    ar: 'خطأ ({where}): {msg}',
+    ar: 'خطأ (\u2068{where}\u2069): \u2068{msg}\u2069',
   },
   'err.mic_busy': {
     zh: '麦克风没能打开。请再点一次“开始通话”；如果还不行，退出应用再打开，或改用打字。',
@@ -94,7 +94,7 @@ export default {
     ko: '시스템이 마이크를 중단했어요. 녹음을 다시 시작해 주세요',
     ru: 'Система прервала работу микрофона; начните запись заново',
     es: 'El sistema ha interrumpido el micrófono; reinicia la grabación',
-    ar: 'قاطع النظام الميكروفون، أعد بدء التسجيل',
+    ar: 'أوقف النظام الميكروفون، أعد بدء التسجيل',
   },
   'err.mic_mac_unsupported': {
     zh: '这台设备不能用语音输入（iPhone 应用在 Mac 上运行时，系统不允许使用麦克风）。请改用打字。',

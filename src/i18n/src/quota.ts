@@ -17,9 +17,9 @@ export default {
   'quota.no_sub': {
     zh: '没有订阅额度',
     en: 'No subscription quota',
-    ko: '구독 한도 없음',
-    ru: 'Нет лимита подписки',
-    es: 'Sin cuota de suscripción',
+    ko: '구독 한도 해당 없음',
+    ru: 'Не по подписке',
+    es: 'No usa la suscripción',
     ar: 'لا حصة اشتراك',
   },
   'quota.sub2': {
@@ -35,7 +35,7 @@ export default {
     en: 'Another subscription pool (not shown here)',
     ko: '다른 구독 한도(여기에 표시 안 됨)',
     ru: 'Лимит другой подписки (здесь не показан)',
-    es: 'Cuota de otra suscripción (no se muestra aquí)',
+    es: 'Límites de otra suscripción (no se muestran aquí)',
     ar: 'حصة اشتراك آخر (لا تظهر هنا)',
   },
   'quota.loading': {

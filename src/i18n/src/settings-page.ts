@@ -16,10 +16,10 @@ export default {
   'setpg.grp.quota': {
     zh: '用量来源',
     en: 'Usage source',
-    ko: '사용량 출처',
-    ru: 'Источник лимита',
-    es: 'Origen de la cuota',
-    ar: 'مصدر الاستخدام',
+    ko: '사용할 한도',
+    ru: 'Тариф или свой ключ',
+    es: 'Plan o clave propia',
+    ar: 'مصدر الحصة',
   },
   'setpg.grp.devices': { zh: '设备', en: 'Devices', ko: '기기', ru: 'Устройства', es: 'Dispositivos', ar: 'الأجهزة' },
   'setpg.grp.data': {

@@ -68,7 +68,7 @@ export default {
     en: 'No transcript for this one',
     ko: '변환된 텍스트가 없어요',
     ru: 'Расшифровки нет',
-    es: 'Este no tiene transcripción',
+    es: 'Sin transcripción',
     ar: 'لا نص لهذه الرسالة',
   },
   'voice.not_up': {
@@ -191,7 +191,7 @@ export default {
     zh: '通话中 · 按住时才开麦',
     en: 'In call · mic on only while held',
     ko: '통화 중 · 누르는 동안만 마이크 켜짐',
-    ru: 'Идёт звонок · микрофон по удержанию',
+    ru: 'Идёт звонок · удерживайте, чтобы говорить',
     es: 'En llamada · micro solo al pulsar',
     ar: 'في مكالمة · الميكروفون يعمل أثناء الضغط فقط',
   },
@@ -286,7 +286,7 @@ export default {
     en: 'Back to always-on: just speak',
     ko: '항상 듣기로 돌아왔어요. 그냥 말하세요',
     ru: 'Микрофон снова включён: просто говорите',
-    es: 'De nuevo siempre activo: habla sin más',
+    es: 'De nuevo en «Siempre activo»: habla sin más',
     ar: 'عاد الاستماع الدائم: تحدّث مباشرة',
   },
 

@@ -201,9 +201,9 @@ export default {
   'model.switched': {
     zh: '已切换到 {name}（下一轮生效）',
     en: 'Switched to {name} (next turn)',
-    ko: '모델 변경: {name} (다음 턴부터)',
+    ko: '모델 변경: {name} (다음 답변부터)',
     ru: 'Выбрано: {name} (со следующего ответа)',
-    es: 'Cambiado a {name} (desde el próximo turno)',
+    es: 'Cambiado a {name} (desde la próxima respuesta)',
     ar: 'تم التبديل إلى {name} (من الرد التالي)',
   },
   'model.switching': {
@@ -310,7 +310,7 @@ export default {
     en: 'Weekly limit used up. Resets {reset}',
     ko: '주간 한도를 모두 썼어요. {reset} 초기화',
     ru: 'Недельный лимит исчерпан. Сброс: {reset}',
-    es: 'Límite semanal agotado. Se restablece el {reset}',
+    es: 'Límite semanal agotado. Se restablece: {reset}',
     ar: 'نفد الحد الأسبوعي. يتجدد {reset}',
   },
   'agent.account.quota_out_5h': {
@@ -318,7 +318,7 @@ export default {
     en: 'The 5-hour limit is used up. Resets {reset}',
     ko: '5시간 한도를 모두 썼어요. {reset} 초기화',
     ru: 'Лимит на 5 часов исчерпан. Сброс: {reset}',
-    es: 'Límite de 5 horas agotado. Se restablece el {reset}',
+    es: 'Límite de 5 horas agotado. Se restablece: {reset}',
     ar: 'نفد حد الساعات الخمس. يتجدد {reset}',
   },
 

@@ -205,7 +205,7 @@ export default {
     en: 'Resets {when}',
     ko: '{when} 초기화',
     ru: 'Сброс: {when}',
-    es: 'Se restablece el {when}',
+    es: 'Se restablece: {when}',
     ar: 'يتجدد {when}',
   },
   'ring.offline': {

@@ -166,6 +166,6 @@ export default {
     ko: '기억함: {t}',
     ru: 'Сохранено в памяти: {t}',
     es: 'Recordado: {t}',
-    ar: 'حُفظ في الذاكرة: {t}',
+    ar: 'حُفظ في الذاكرة: \u2068{t}\u2069',
   },
 } satisfies Table

@@ -14,7 +14,7 @@ export default {
   'stopAll.prompt': {
     zh: '请核对任务和电脑。需要你确认后才会停止。',
     en: 'Review the tasks and computers. Stopping requires your confirmation.',
-    ko: '작업과 컴퓨터를 확인하세요. 확인해야 중지돼요.',
+    ko: '작업과 컴퓨터를 살펴보세요. ‘중지 확인’을 눌러야 중지돼요.',
     ru: 'Проверьте задачи и компьютеры. Для остановки нужно ваше подтверждение.',
     es: 'Revisa las tareas y los ordenadores. Para detenerlas hace falta tu confirmación.',
     ar: 'راجع المهام والحواسيب. الإيقاف يتطلب تأكيدك.',
