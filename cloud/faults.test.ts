@@ -48,6 +48,17 @@ test('a silent service works on; a half-open line carries nothing, while a new o
   expect([...cloud.me.takenIds]).toEqual(['heard', 'fresh'])
 })
 
+test('a slow line carries everything in its order, each way in its own time', async ({ cloud, client }) => {
+  cloud.faults.slowLine(5000, client)
+  await client.type('long '.repeat(5000))
+  client.send({ type: 'ping' })
+  await client.settle()
+  await cloud.skip(4900)
+  expect(cloud.me.takenIds.size).toBe(0)
+  await cloud.skip(60_000)
+  expect(typesOf(await client.take('pong', 'input_ack'))).toEqual(['input_ack', 'pong'])
+})
+
 test('a refused connection is cut after the handshake', async ({ cloud }) => {
   cloud.faults.refuse(1)
   expect(await (await dial(cloud)).closed).toBe('1006')

@@ -7,6 +7,7 @@ import { asNumber, asText } from '@/util/read'
 import { FRAME } from '@/wire/frames'
 import type { DownName, ThreadId, UpName } from '@/wire/types'
 import { makeIdle } from './computers'
+import { createLane, type Lane } from './faults/lane'
 import { deviceOf, type Passing, type Rule } from './faults/tap'
 import { respond } from './http'
 import { addressOf, fail } from './http/exchange'
@@ -241,6 +242,20 @@ export function createFaults(service: Service, rules: Set<Rule>, journal: Journa
       })
     },
 
+    /** Lines carry so many bytes a second each way, today's and new ones. What is under way when one is cut is lost. */
+    slowLine(bytesPerSecond: number, on?: On): End {
+      const lanes = { up: new Map<Line, Lane>(), down: new Map<Line, Lane>() }
+      const carry: Rule['carry'] = ({ way, line, frame }, pass) => {
+        if (!hitsLine(line, on)) return pass(frame)
+        const lane = lanes[way].get(line) ?? createLane(clock)
+        lanes[way].set(line, lane)
+        lane.push((sizeOf(frame) / bytesPerSecond) * 1000, () => pass(frame))
+      }
+      return addRule({ carry }, () => {
+        for (const lane of [...lanes.up.values(), ...lanes.down.values()]) lane.empty()
+      })
+    },
+
     /** Uploads and media files pass at this rate, on the service's clock: while that is frozen, they are stuck. */
     slow(bytesPerSecond: number): End {
       const waiting = new Set<() => void>()
@@ -305,4 +320,9 @@ function hits({ line, frame }: Passing, on?: On): boolean {
   if (typeof on !== 'string') return hitsLine(line, on)
   const agentId = asText(frame.agentId)
   return [frame.brain, agentId, threadOfAgent({ agentId })].includes(on)
+}
+
+/** As it is on the wire, where sound has no stand-in. */
+function sizeOf(frame: Fields): number {
+  return frame.type === 'bytes' ? (asNumber(frame.length) ?? 0) : JSON.stringify(frame).length
 }

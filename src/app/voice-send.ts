@@ -4,23 +4,17 @@
  */
 
 import { t } from '@/i18n'
-import { bumpConnEpoch, connReadyAt } from '@/net/conn-epoch'
-import { outboxAfterSnapshot, outboxHas, outboxIdOf, outboxNoteFrame } from '@/net/outbox'
+import { thisConn } from '@/net/conn-epoch'
+import { outboxAfterSnapshot, outboxHas, outboxIdOf } from '@/net/outbox'
 import { announce } from '@/ui/bubble'
 import type { HistEntry } from '@/util/hist-entry'
 import { histSeqOf } from '@/util/hist-merge'
 import { isUnconfirmed, lostLines } from '@/util/lost-lines'
 import { serverSkew } from '@/util/server-clock'
-import type { DownFrame, WireEntry } from '@/wire/types'
+import type { WireEntry } from '@/wire/types'
 import { hist, renderThread, saveHistNow } from './thread'
 
 export { textAsServerKeeps } from '@/util/kept-text'
-
-/** The first look at every frame, before any handler. */
-export function noteVoiceAckFrame(frame: DownFrame): void {
-  if (frame.type === 'ready') bumpConnEpoch()
-  outboxNoteFrame(frame)
-}
 
 /** The outbox resends what it safely can; what it cannot, and the cloud lacks, gets the red mark. */
 export function judgeTextsAfterSnapshot(entries: readonly WireEntry[]): void {
@@ -28,7 +22,7 @@ export function judgeTextsAfterSnapshot(entries: readonly WireEntry[]): void {
   // An empty history proves nothing by itself. A record that was never acknowledged, and is not resent, does.
   const lost =
     entries.length > 0
-      ? lostLines(hist, { entries, readyAt: connReadyAt, skewMs: serverSkew() })
+      ? lostLines(hist, { entries, readyAt: thisConn().readyAt, skewMs: serverSkew() })
       : hist.filter((entry) => isUnconfirmed(entry) && isHeld(entry))
   // A file without a record of its own went with a spoken message, or has its mark on the last one of its batch.
   const mayBeMarked = (entry: HistEntry) => entry.kind === 'text' || isHeld(entry)

@@ -1,35 +1,52 @@
 /**
- * Counts the connections that the cloud accepted, and knows whether the present one has brought its first full
- * history. It counts `ready` frames, because a native call reconnects without the transport noticing.
+ * What is known of the present connection. It begins anew with each `ready`, and not only with each socket, because a
+ * native call reconnects without the transport noticing.
  */
 
 import { getReadyState, getTransportGeneration } from './ws'
 
-export let connEpoch = 0
-export let connReadyAt = 0
-let readyGeneration: number | undefined
-/** The transport's generation when the present connection brought its first full history. */
-let snapshotGeneration: number | undefined
+interface Connection {
+  generation: number
+  /** When the cloud accepted it; 0 before that. */
+  readyAt: number
+  /** It has brought its first full history. */
+  snapshot: boolean
+  /** It has acknowledged an input. */
+  acked: boolean
+  /** It has had long enough to bring that history, and the page to bring a sender of every kind. */
+  waitedOut: boolean
+}
 
+/** Counts the connections that the cloud accepted. */
+export let connEpoch = 0
+let latest = begin()
+
+/** The one that stands, or the attempt at one. Compare it to learn whether the connection is still the same. */
+export function thisConn(): Connection {
+  if (latest.generation !== getTransportGeneration()) latest = begin()
+  return latest
+}
+
+/** The cloud said `ready`. */
 export function bumpConnEpoch(): void {
   connEpoch++
-  connReadyAt = Date.now()
-  readyGeneration = getTransportGeneration()
-  snapshotGeneration = undefined
+  if (thisConn().readyAt > 0) latest = begin()
+  latest.readyAt = Date.now()
 }
 
 /** A socket opens also for a token that is about to be refused. What goes out before `ready` may never be read. */
 export function connAccepted(): boolean {
-  return getReadyState() === WebSocket.OPEN && readyGeneration === getTransportGeneration()
+  return getReadyState() === WebSocket.OPEN && thisConn().readyAt > 0
 }
 
 /** A full history came. True when it is the first of its connection. */
 export function takeSnapshot(): boolean {
-  if (connEpoch === 0 || snapshotGeneration !== undefined) return false
-  snapshotGeneration = getTransportGeneration()
+  const conn = thisConn()
+  if (conn.readyAt === 0 || conn.snapshot) return false
+  conn.snapshot = true
   return true
 }
 
-export function snapshotTaken(): boolean {
-  return snapshotGeneration === getTransportGeneration()
+function begin(): Connection {
+  return { generation: getTransportGeneration(), readyAt: 0, snapshot: false, acked: false, waitedOut: false }
 }

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { bumpIdentityGeneration } from '@/util/identity'
 import { saveBackend } from './backend'
 import { clearMediaSrcCache, fetchMediaBytes, fetchMediaDoc, setMediaSrc } from './media-src'
 
@@ -78,7 +79,7 @@ test('a redraw fetches nothing again, and the 49th picture frees the first', asy
 test('a picture that arrives after a change of person is thrown away', async () => {
   serve()
   const bubble = show(FILE)
-  clearMediaSrcCache()
+  bumpIdentityGeneration()
   const later = show(`${FILE}?later`)
   await expect.poll(() => later.querySelector('[src]')).not.toBeNull()
   expect(bubble.querySelector('[src]')).toBeNull()

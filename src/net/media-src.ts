@@ -5,6 +5,7 @@
  */
 
 import { t } from '@/i18n'
+import { watchIdentity } from '@/util/identity'
 import { inNativeShell } from '@/util/native-shell'
 import { onWipe } from '@/util/wipe'
 import { apiBase } from './backend'
@@ -18,7 +19,6 @@ const MEMO_MAX = 48
 
 /** Address → local source, oldest first, so that a redraw fetches nothing again. */
 const memo = new Map<string, string>()
-let mediaGeneration = 0
 
 /** Shows `url`, which has passed `safeRelayUrl`, in `el`. */
 export function setMediaSrc(el: MediaElement, url: string): void {
@@ -47,7 +47,6 @@ export async function fetchMediaBytes(url: string, options?: RequestInit): Promi
 
 /** No picture of one person is shown to the next, not even one that is still on its way. */
 export function clearMediaSrcCache(): void {
-  mediaGeneration++
   for (const src of memo.values()) URL.revokeObjectURL(src)
   memo.clear()
 }
@@ -70,10 +69,10 @@ function needsBearer(url: string): boolean {
 }
 
 async function fetchInto(el: MediaElement, url: string): Promise<void> {
-  const generation = mediaGeneration
+  const samePerson = watchIdentity()
   const result = await fetchMediaDoc(url)
   const bytes = result instanceof Blob && (await harmless(result).catch(() => undefined))
-  if (generation !== mediaGeneration) return
+  if (!samePerson()) return
   if (bytes) el.src = remember(url, bytes)
   else if (result === 'auth') el.replaceWith(signInPlaceholder())
   // The element then fails in its own way, as it would in a browser.

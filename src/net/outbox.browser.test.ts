@@ -22,7 +22,10 @@ beforeEach(() => {
   mayLeave = true
   vi.clearAllMocks()
   setOnMessage((_, frame) => {
-    if (frame?.type === 'ready') bumpConnEpoch()
+    if (frame?.type === 'ready') {
+      bumpConnEpoch()
+      outbox.outboxOnReady(frame)
+    }
     if (frame) outbox.outboxNoteFrame(frame)
   })
   outbox.initOutbox({ mayLeave: () => mayLeave, onGivenUp })

@@ -7,15 +7,14 @@
 import { attempt } from '@/util/attempt'
 import { urlTail } from '@/util/hist-entry'
 import { armPending } from '@/util/pending'
-import { recordsIn } from '@/util/read'
+import { FRAME } from '@/wire/frames'
 import type { Down, DownFrame, WireEntry } from '@/wire/types'
-import { snapshotTaken } from './conn-epoch'
+import { thisConn } from './conn-epoch'
 import * as box from './outbox/box'
 import type { Confirmation, InputKind, KindHandlers, NewInput, OutboxEntry, RememberedLine } from './outbox/entry'
 import { isExpired, OUTBOX_KEY, ofOtherTabs } from './outbox/shelf'
 import { local } from './storage'
 import { afterTab } from './tabs'
-import { getTransportGeneration } from './ws'
 
 export type { KindHandlers, OutboxEntry, RememberedLine }
 
@@ -36,11 +35,6 @@ let deps: OutboxDeps = { mayLeave: () => true, onGivenUp() {} }
 let loaded = false
 /** The cloud acknowledges inputs by id, and so takes each only once. Without that a resend could be answered twice. */
 let dedupe = local.get(DEDUPE_KEY) === '1'
-/** The latest connection that said `ready`, and that acknowledged an input. */
-let readyConn = -1
-let ackConn = -1
-/** The connection that has waited long enough for its first full history, and for a sender of every kind. */
-let waitedOutConn = -1
 let checkTimer = 0
 
 export function initOutbox(given: OutboxDeps): void {
@@ -111,19 +105,25 @@ export function outboxEntry(cmid: string): OutboxEntry | null {
 
 /** Nothing overtakes: while this is true a new input is parked behind the others, even on an open line. */
 export function outboxHasWaiting(): boolean {
-  return inOrder().some(isWaiting)
+  return inOrder().some(blocksLater)
+}
+
+/** A new connection has said whose it is. */
+export function outboxOnReady({ uid }: Down<'ready'>): void {
+  armPending('first history', SNAPSHOT_WAIT_MS, stopWaiting)
+  if (uid) box.adoptOwner(uid)
+  watchOtherTabs()
 }
 
 /** Sees every frame before its handler does. */
 export function outboxNoteFrame(frame: DownFrame): void {
-  if (frame.type === 'ready') onReady(frame)
-  else if (box.entries.size === 0) return
-  else if (frame.type === 'stt') confirmWithoutAck(frame.clientMessageId, 'stt')
-  else if (frame.type === 'history') for (const cmid of inputIdsIn(frame.entries)) confirmWithoutAck(cmid, 'hist')
+  if (box.entries.size === 0) return
+  if (frame.type === FRAME.STT) confirmWithoutAck(frame.clientMessageId, 'stt')
+  if (frame.type === FRAME.HISTORY) for (const cmid of inputIdsIn(frame.entries)) confirmWithoutAck(cmid, 'hist')
 }
 
 export function outboxInputAck({ inputId }: Down<'input_ack'>): void {
-  ackConn = getTransportGeneration()
+  thisConn().acked = true
   const inDoubt = inOrder().filter(isInDoubt)
   setDedupe(true)
   const entry = outboxEntry(inputId)
@@ -152,8 +152,8 @@ export function outboxAfterSnapshot(history: readonly WireEntry[]): Set<string> 
 
 /** Sends what waits, oldest first, as far as it can go now. The rest says that it waits. */
 export function outboxRelease(): void {
-  if (waitIsOver()) inOrder().filter(isWaiting).every(send)
-  const left = inOrder().filter((entry) => entry.state === 'unsent' && isWaiting(entry))
+  if (mayRelease()) inOrder().filter(blocksLater).every(send)
+  const left = inOrder().filter((entry) => entry.state === 'unsent' && blocksLater(entry))
   for (const entry of left) attempt('outbox', () => box.kinds[entry.kind]?.waiting?.(entry))
 }
 
@@ -162,7 +162,7 @@ export function outboxRetry(cmid: string, line?: RememberedLine): boolean {
   const entry = outboxEntry(cmid) ?? (line && rebuild(cmid, line))
   if (!entry) return false
   entry.stuck = false
-  const wouldOvertake = inOrder().some((other) => other.ts < entry.ts && isWaiting(other))
+  const wouldOvertake = inOrder().some((other) => other.ts < entry.ts && blocksLater(other))
   if (!wouldOvertake && send(entry)) return true
   outboxUnsent(cmid)
   return false
@@ -198,7 +198,7 @@ function send(entry: OutboxEntry): boolean {
 
 function markSent(entry: OutboxEntry): void {
   entry.state = 'sent'
-  entry.sentConn = getTransportGeneration()
+  entry.sentOn = thisConn()
   entry.tries++
   entry.stuck = false
   box.save()
@@ -212,11 +212,11 @@ function setState(cmid: string, state: OutboxEntry['state']): void {
 }
 
 /** Whether the entry holds up the rest: it will go out by itself, or nobody knows yet whether it arrived. */
-export function isWaiting(entry: OutboxEntry): boolean {
+export function blocksLater(entry: OutboxEntry): boolean {
   if (isInDoubt(entry)) return true
-  if (!waitIsOver()) return mustGoOut(entry)
+  if (!mayRelease()) return mustGoOut(entry)
   // After a reload the code that sends a recording comes later than that for lines.
-  const hasSender = entry.kind in box.kinds || waitedOutConn !== getTransportGeneration()
+  const hasSender = entry.kind in box.kinds || !thisConn().waitedOut
   return !entry.unreadable && entry.state === 'unsent' && box.isOwners(entry) && hasSender
 }
 
@@ -228,24 +228,26 @@ function mustGoOut(entry: OutboxEntry): boolean {
 
 /** An earlier line took it, a resend might be answered twice, and its sender still listens for a sign of it. */
 function isInDoubt(entry: OutboxEntry): boolean {
-  if (dedupe || entry.state !== 'sent' || isOnThisLine(entry) || waitedOutConn === getTransportGeneration())
-    return false
+  if (dedupe || entry.state !== 'sent' || isOnThisLine(entry) || thisConn().waitedOut) return false
   return attempt('outbox', () => box.kinds[entry.kind]?.inDoubt?.(entry)) === true
 }
 
 /** Its acknowledgement is still due. */
-function isOnThisLine({ state, sentConn }: OutboxEntry): boolean {
-  return state === 'sent' && sentConn === getTransportGeneration()
+function isOnThisLine({ state, sentOn }: OutboxEntry): boolean {
+  return state === 'sent' && sentOn === thisConn()
 }
 
-function waitIsOver(): boolean {
-  return snapshotTaken() || waitedOutConn === getTransportGeneration()
+/** The first history has told what the cloud holds, or has kept everybody waiting for long enough. */
+function mayRelease(): boolean {
+  const { snapshot, waitedOut } = thisConn()
+  return snapshot || waitedOut
 }
 
 function stopWaiting(): void {
-  if (readyConn !== getTransportGeneration()) return
-  const unjudged = waitIsOver() ? [] : inOrder()
-  waitedOutConn = readyConn
+  const conn = thisConn()
+  if (conn.readyAt === 0) return
+  const unjudged = mayRelease() ? [] : inOrder()
+  conn.waitedOut = true
   resendUnjudged(unjudged)
 }
 
@@ -268,7 +270,7 @@ function inherit(tabId: string): void {
   const left = box.inherit(tabId)
   for (const entry of left) attempt('outbox', () => box.kinds[entry.kind]?.inherited?.(entry))
   startChecking()
-  if (waitIsOver()) resendUnjudged(left)
+  if (mayRelease()) resendUnjudged(left)
   const restore = left.some(({ kind }) => kind === 'voice') && box.kinds.voice?.restore
   if (restore) void box.restoreRecordings(restore).then(outboxRelease)
 }
@@ -277,24 +279,12 @@ function hasLanded(entry: OutboxEntry): boolean {
   return attempt('outbox', () => box.kinds[entry.kind]?.landed?.(entry)) === true
 }
 
-function onReady({ uid }: Down<'ready'>): void {
-  // A native call reconnects inside one generation of the transport; only its second `ready` tells.
-  if (readyConn === getTransportGeneration()) {
-    for (const entry of box.entries.values()) entry.sentConn = undefined
-  }
-  readyConn = getTransportGeneration()
-  waitedOutConn = -1
-  armPending('first history', SNAPSHOT_WAIT_MS, stopWaiting)
-  if (uid) box.adoptOwner(uid)
-  watchOtherTabs()
-}
-
 function confirmWithoutAck(cmid: string | undefined, via: Confirmation): void {
   const entry = outboxEntry(cmid ?? '')
   if (!entry) return
   // A cloud that acknowledges by id would have done so first. Where it has before, this one merely got lost.
   // It owes no acknowledgement for files.
-  if (entry.kind !== 'file' && isOnThisLine(entry) && entry.sentConn !== ackConn) setDedupe(false)
+  if (entry.kind !== 'file' && isOnThisLine(entry) && !thisConn().acked) setDedupe(false)
   box.confirm(entry, via)
 }
 
@@ -337,5 +327,5 @@ function inOrder(): OutboxEntry[] {
 }
 
 function inputIdsIn(history: readonly WireEntry[]): string[] {
-  return recordsIn(history).flatMap(({ r, cmid }) => (r === 'me' && cmid ? cmid : []))
+  return history.flatMap(({ r, cmid }) => (r === 'me' && cmid ? cmid : []))
 }

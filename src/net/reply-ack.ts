@@ -4,13 +4,13 @@ import type { HistEntry } from '@/util/hist-entry'
 import { trimSet } from '@/util/misc'
 import { onWipe } from '@/util/wipe'
 import { shouldAckEntry } from '@/viewcore/rendered-ack'
+import { FRAME } from '@/wire/frames'
 import { installRenderedWatch, onRendered, renderedUrls } from './rendered-urls'
 import { wsSendConfirmed } from './ws'
 
 const UNSHOWN_MAX = 200
 
-/** Replaced at a change of person, which is how a send that was under way notices. */
-let inFlight = new Set<string>()
+const inFlight = new Set<string>()
 /** Pictures and films that have not been on screen yet, by reply id. Many more frames may come before they are. */
 const unshown = new Map<string, HistEntry>()
 
@@ -24,15 +24,14 @@ export async function ackRenderedReplies(entries: HistEntry[] = []): Promise<boo
 
   const ids = [...new Set(entries.flatMap(owedId))]
   if (ids.length === 0) return true
-  const sending = inFlight
-  for (const id of ids) sending.add(id)
-  const accepted = await wsSendConfirmed({ type: 'reply_ack', ids })
-  for (const id of ids) sending.delete(id)
-  return accepted && sending === inFlight
+  for (const id of ids) inFlight.add(id)
+  const accepted = await wsSendConfirmed({ type: FRAME.REPLY_ACK, ids })
+  for (const id of ids) inFlight.delete(id)
+  return accepted
 }
 
 export function resetPendingReplyAcks(): void {
-  inFlight = new Set()
+  inFlight.clear()
   unshown.clear()
 }
 onWipe('reply acknowledgements', resetPendingReplyAcks)

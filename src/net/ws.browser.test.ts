@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { bumpIdentityGeneration } from '@/util/identity'
 import { FakeSocket, openLine, socketAfter, sockets, tokenOf, useFakeLine } from '../../tests/support/fake-line'
 import { backendToken, getBackend, saveBackend, wsUrl } from './backend'
 import { onResumeGap } from './resume'
@@ -352,7 +353,7 @@ describe('during a native call', () => {
   test("one person's send does not count for the next, and raises no notice", async () => {
     ws.claimNativeTransport(after(100, true))
     const confirmed = ws.wsSendConfirmed(frame)
-    ws.resetTransportIdentity()
+    bumpIdentityGeneration()
     await vi.advanceTimersByTimeAsync(100)
     expect(await confirmed).toBe(false)
     expect(sendFailed).not.toHaveBeenCalled()

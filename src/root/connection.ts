@@ -23,7 +23,7 @@ import { restOrb } from '@/ui/orb'
 import { syncSendMode } from '@/ui/reply-stop'
 import { endThinking } from '@/ui/thinkline'
 import type { HistEntry } from '@/util/hist-entry'
-import { messageOf, recordsIn } from '@/util/read'
+import { messageOf } from '@/util/read'
 import { clearTable } from '@/util/table'
 import type { Down } from '@/wire/types'
 import { call, playback, uplink, work } from './blocks'
@@ -68,7 +68,7 @@ export function afterHistoryFrame(frame: Down<'history'>, before: ReadonlySet<Hi
   try {
     uplink.now?.settleOldLineVoices(before)
     if (frame.reconcile || !takeSnapshot()) return
-    judgeTextsAfterSnapshot(recordsIn(frame.entries))
+    judgeTextsAfterSnapshot(frame.entries ?? [])
     uplink.now?.judgeOldLineVoices()
     // What was waiting to be sent is on its way, and has had the line and the page to itself.
     fetchLateBlocks()

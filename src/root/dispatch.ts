@@ -5,8 +5,9 @@ import { frames as settingsFrames } from '@/app/brain-settings'
 import { frames as replyFrames } from '@/app/reply-frames'
 import { frames as sendFrames } from '@/app/text-send'
 import { activeBrain, frames as threadFrames } from '@/app/thread'
-import { noteVoiceAckFrame } from '@/app/voice-send'
 import { absUrl } from '@/net/backend'
+import { bumpConnEpoch } from '@/net/conn-epoch'
+import { outboxNoteFrame, outboxOnReady } from '@/net/outbox'
 import { admitReplyFrame } from '@/ui/reply-stop'
 import { asText } from '@/util/read'
 import { readFrame } from '@/util/read-frame'
@@ -26,8 +27,12 @@ export function wireDispatch(): void {
 export function onMsg({ data }: { data: unknown }, parsed?: DownFrame | null): void {
   const frame = parsed ?? readFrame(data)
   if (!frame) return
+  if (frame.type === FRAME.READY) {
+    bumpConnEpoch()
+    outboxOnReady(frame)
+  }
   // Any frame that names a sent line ends the wait for it, whether or not it has a handler.
-  noteVoiceAckFrame(frame)
+  outboxNoteFrame(frame)
   uplink.now?.noteVoiceAckFrame(frame)
   makeAddressesAbsolute(frame)
   // The heartbeat waits for nobody.

@@ -3,7 +3,7 @@
 import { activeBrain } from '@/net/active-brain'
 import { connAccepted } from '@/net/conn-epoch'
 import {
-  isWaiting,
+  blocksLater,
   type OutboxEntry,
   outboxDrop,
   outboxHas,
@@ -157,7 +157,7 @@ function restoreParkedVoice(entry: OutboxEntry, pcm: Int16Array): object {
   keepSound(message, pcm16ToF32(pcm))
   message.attempts = tries
   // One that does not leave by itself must not promise to.
-  if (stuck || !isWaiting(entry)) failVoiceSend(message)
+  if (stuck || !blocksLater(entry)) failVoiceSend(message)
   else message.face.setSendState('waiting')
   // The user may long have said it again: it stands where it was spoken, not below the conversation for a day.
   if (state === 'held') standAt(message, { at: ts })

@@ -1,7 +1,8 @@
 /** A voice message of a call, which goes out while it is being spoken. When that fails, it turns red at once. */
 
 import { reportClientError } from '@/net/client-error'
-import { getTransportGeneration, sendBinary, wsSend } from '@/net/ws'
+import { thisConn } from '@/net/conn-epoch'
+import { sendBinary, wsSend } from '@/net/ws'
 import { isStaleCallSegment } from '@/util/call-hangup'
 import { type CallStream, createCallStream } from '@/util/call-stream'
 import { messageOf } from '@/util/read'
@@ -25,7 +26,7 @@ export function beginContinuousVoice(callGeneration: number, utteranceGroupId: s
   const { cmid, brain, ride, sentAt } = message
   const result: SendResult = { r1: false, r2: false, r3: false }
   /** The connection that it began on. The cloud cannot join two halves from two. */
-  let connection: number | undefined
+  let connection: object | undefined
 
   const isWanted = () => isOurs(message) && !ride?.stale && !isStaleCallSegment(callGeneration, voiceStartGeneration)
   const stream = createCallStream({
@@ -33,9 +34,9 @@ export function beginContinuousVoice(callGeneration: number, utteranceGroupId: s
     async ready() {
       await ride?.ready
       if (!isWanted() || (await healTransportForVoice()) !== 'ok' || !deps.mayLeave()) return
-      connection = getTransportGeneration()
+      connection = thisConn()
     },
-    current: () => connection === getTransportGeneration() && isWanted() && !blockIfSessionResetPending(brain),
+    current: () => connection === thisConn() && isWanted() && !blockIfSessionResetPending(brain),
     start() {
       result.r1 = wsSend({ ...startFrameOf(message, sentAt), utteranceGroupId, utteranceGroupEnd: true })
       if (result.r1) noteGroupBrain(utteranceGroupId, brain)

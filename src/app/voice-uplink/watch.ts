@@ -1,6 +1,6 @@
 /** The wait for a sign that a voice message arrived, and the verdict when none comes. */
 
-import { connEpoch, connReadyAt, snapshotTaken } from '@/net/conn-epoch'
+import { connEpoch, thisConn } from '@/net/conn-epoch'
 import { getLastRxAt, getTransportOwner, probeAlive } from '@/net/ws'
 import type { HistEntry } from '@/util/hist-entry'
 import { landedVoices } from '@/util/landed-voices'
@@ -92,7 +92,7 @@ export function settleVoiceByHist(message: VoiceMessage): void {
 /** After a connection's first full history: what it should hold by now, and does not, was lost. */
 export function judgeOldLineVoices(): void {
   for (const { message, at } of sentOnOldLines()) {
-    if (connReadyAt - at >= VOICE_OLD_LINE_GRACE_MS) failVoiceSend(message, 'voice_send_no_ack')
+    if (thisConn().readyAt - at >= VOICE_OLD_LINE_GRACE_MS) failVoiceSend(message, 'voice_send_no_ack')
   }
 }
 
@@ -131,7 +131,7 @@ function judgeVoiceNoAck(message: VoiceMessage): void {
   }
 
   if (!sent || getTransportOwner() !== 'web') decide(true)
-  else if (sent.epoch !== connEpoch) decide(snapshotTaken())
+  else if (sent.epoch !== connEpoch) decide(thisConn().snapshot)
   else if (getLastRxAt() > sent.at) decide(true)
   else probeAlive(PROBE_MS, (alive) => queueMicrotask(() => decide(alive)))
 }

@@ -34,7 +34,7 @@ export interface StoredEntry {
 
 export interface OutboxEntry extends StoredEntry {
   /** The connection on which it last went out; none when that was not in this page's life. */
-  sentConn?: number
+  sentOn?: object
   /** A recording: mono, 16 kHz. */
   pcm?: Int16Array
   /** The recording's bubble. */

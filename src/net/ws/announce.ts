@@ -1,6 +1,7 @@
 /** What the cloud is told without being asked: the language, what this device shows, and a waiting provider key. */
 
 import { getCurLang } from '@/i18n'
+import { FRAME } from '@/wire/frames'
 import type { ThreadId, Up } from '@/wire/types'
 import { getBackend, saveBackend } from '../backend'
 import { deviceId, deviceTz, isForeground } from '../presence'
@@ -21,7 +22,7 @@ let pendingByo: Up<'byo_key'> | null = null
 /** The first frames of every connection. */
 export function greet(): void {
   // With `auto` the cloud takes the language only while the user has never chosen one.
-  wsSend({ type: 'set_lang', lang: getCurLang(), auto: true, tz: deviceTz() })
+  wsSend({ type: FRAME.SET_LANG, lang: getCurLang(), auto: true, tz: deviceTz() })
   presenceSent = ''
   syncPresence()
   flushPendingByo()
@@ -43,20 +44,20 @@ export function setPresenceThread(thread: ThreadId): void {
 
 /** An empty key sends nothing, and takes back whatever waited. */
 export function sendByoKeyOnce({ key, provider, model }: ProviderChoice & { key?: string }): void {
-  sendOnce(key ? { type: 'byo_key', key, provider, model } : null)
+  sendOnce(key ? { type: FRAME.BYO_KEY, key, provider, model } : null)
 }
 
 /** Back to the service's own models. */
 export function sendByoClearOnce(): void {
-  sendOnce({ type: 'byo_key', key: '', intent: 'clear' })
+  sendOnce({ type: FRAME.BYO_KEY, key: '', intent: 'clear' })
 }
 
 export function sendByoSwitchOnce({ provider = '', model = '' }: ProviderChoice): boolean {
-  return sendUnlessKeyWaits({ type: 'byo_key', key: '', intent: 'switch', provider, model })
+  return sendUnlessKeyWaits({ type: FRAME.BYO_KEY, key: '', intent: 'switch', provider, model })
 }
 
 export function sendByoForgetOnce({ provider = '' }: ProviderChoice): boolean {
-  return sendUnlessKeyWaits({ type: 'byo_key', key: '', intent: 'forget', provider })
+  return sendUnlessKeyWaits({ type: FRAME.BYO_KEY, key: '', intent: 'forget', provider })
 }
 
 export function clearPendingByo(): void {
@@ -71,7 +72,7 @@ function syncPresence(): void {
   const presence = `${visible} ${view}`
   if (presence === presenceSent) return
   presenceSent = presence
-  wsSend({ type: 'client_presence', device: deviceId(), visible, view })
+  wsSend({ type: FRAME.CLIENT_PRESENCE, device: deviceId(), visible, view })
 }
 
 /** A key that waits exists nowhere else; it would be lost. */
@@ -97,6 +98,6 @@ function handOverStoredKey(): void {
   const stored = getBackend()
   if (stored?.mode !== 'byo' || !stored.key) return
   const { key, ...config } = stored
-  wsSend({ type: 'byo_key', key, provider: config.provider, model: config.model })
+  wsSend({ type: FRAME.BYO_KEY, key, provider: config.provider, model: config.model })
   saveBackend(config)
 }

@@ -1,6 +1,7 @@
 /** Opening the socket, what its closing means, and the ways back. */
 
 import { readFrame } from '@/util/read-frame'
+import { FRAME } from '@/wire/frames'
 import {
   adoptNewerStoredToken,
   backendToken,
@@ -155,7 +156,7 @@ function onOpen(): void {
 function onMessage(event: MessageEvent): void {
   noteSignOfLife()
   const frame = readFrame(event.data)
-  if (frame?.type === 'ready') {
+  if (frame?.type === FRAME.READY) {
     forgetRefusals()
     markPong()
     report('connected')

@@ -20,8 +20,6 @@ interface Line {
   socket: WebSocket | null
   /** Rises with every attempt and every `disconnect`. */
   generation: number
-  /** Rises with every change of person. */
-  identity: number
   owner: TransportOwner
 }
 
@@ -35,7 +33,7 @@ interface Listeners {
   sendFailed(): void
 }
 
-export const line: Line = { socket: null, generation: 0, identity: 0, owner: 'web' }
+export const line: Line = { socket: null, generation: 0, owner: 'web' }
 
 export const listeners: Listeners = { message() {}, state() {}, wanted: () => false, sendFailed() {} }
 

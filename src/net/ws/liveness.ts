@@ -4,6 +4,7 @@
  */
 
 import { attempt } from '@/util/attempt'
+import { FRAME } from '@/wire/frames'
 import { connect, dropDeadSocket } from './connect'
 import { isOpen, line, listeners } from './line'
 import { wsSend } from './send'
@@ -77,7 +78,7 @@ function tick(): void {
     void connect()
     return
   }
-  wsSend({ type: 'ping' })
+  wsSend({ type: FRAME.PING })
   if (now - lastPongAt > DEAD_AFTER_MS) dropDeadSocket()
 }
 
@@ -85,7 +86,7 @@ function tick(): void {
 function ask(ms: number): number {
   const { socket } = line
   const askedAt = Date.now()
-  wsSend({ type: 'ping' })
+  wsSend({ type: FRAME.PING })
   return window.setTimeout(() => {
     if (line.socket !== socket || !isOpen()) endProbe(null)
     else if (probe && Date.now() - askedAt > ms + PROBE_OVERRUN_MS) probe.timer = ask(ms)

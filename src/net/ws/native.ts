@@ -69,13 +69,21 @@ export function nativeOutcome(frame: UpFrame): Promise<SendOutcome> | undefined 
   if (open || !controlSend) return open?.outcome
   if (pending.size >= PENDING_MAX) return Promise.resolve(outcomeOf('rejected'))
 
-  const send = awaitAnswer(askRuntime(controlSend, frame), () => pending.delete(key))
+  const send = awaitAnswer(askRuntime(controlSend, frame), () => {
+    if (pending.get(key) === send) pending.delete(key)
+  })
   pending.set(key, send)
   return send.outcome
 }
 
 export function quarantineNativeSends(): void {
   for (const send of pending.values()) send.quarantine()
+}
+
+/** The next person's frames are never taken for those of the last. */
+export function forgetNativeSends(): void {
+  quarantineNativeSends()
+  pending.clear()
 }
 
 export function outcomeOf(status: SendOutcome['status']): SendOutcome {
@@ -115,9 +123,9 @@ function awaitAnswer(answer: Promise<SendOutcome>, forget: () => void): PendingS
   return { outcome: Promise.race([late, quarantined.then(() => ({ ...outcomeOf('unknown'), late }))]), quarantine }
 }
 
-/** Tells frames apart without keeping their content, and never matches across two people. */
+/** Tells frames apart without keeping their content. */
 function keyOf(frame: UpFrame): string {
-  const prefix = `${line.identity}:${frame.type}:`
+  const prefix = `${frame.type}:`
   if ('clientMessageId' in frame && frame.clientMessageId) return prefix + frame.clientMessageId.slice(0, ID_IN_KEY_MAX)
   const text = JSON.stringify(frame)
   return `${prefix}${hashOf(text)}${hashOf(text, ...SECOND_HASH)}:${text.length}`

@@ -1,15 +1,17 @@
 /** Every frame leaves the app here. A send answers true only when the frame was really taken. */
 
 import { mayFail } from '@/util/attempt'
+import { watchIdentity } from '@/util/identity'
 import { onWipe } from '@/util/wipe'
+import { FRAME } from '@/wire/frames'
 import type { UpFrame, UpName } from '@/wire/types'
 import { noteUserSpoke } from '../resume'
 import { clearPendingByo } from './announce'
 import { connectIfWanted } from './connect'
 import { isOpen, line, listeners } from './line'
-import { nativeOutcome, outcomeOf, quarantineNativeSends, type SendOutcome } from './native'
+import { forgetNativeSends, nativeOutcome, outcomeOf, type SendOutcome } from './native'
 
-const USER_TURN_FRAMES: ReadonlySet<UpName> = new Set(['text', 'audio_start', 'user_file', 'barge_in'])
+const USER_TURN_FRAMES: ReadonlySet<UpName> = new Set([FRAME.TEXT, FRAME.AUDIO_START, FRAME.USER_FILE, FRAME.BARGE_IN])
 
 /** Always false during a native call, whose answer takes time: use `wsSendConfirmed` for what must reach it. */
 export function wsSend(frame: UpFrame): boolean {
@@ -36,10 +38,10 @@ export function wsSendOutcome(frame: UpFrame): Promise<SendOutcome> {
 
 /** True once the transport's owner took the frame for the same person. `quiet` keeps a failure off the screen. */
 export async function wsSendConfirmed(frame: UpFrame, { quiet = false } = {}): Promise<boolean> {
-  const { identity } = line
+  const samePerson = watchIdentity()
   let outcome = await mayFail('send', () => wsSendOutcome(frame))
   if (outcome?.late) outcome = await outcome.late
-  if (identity !== line.identity) return false
+  if (!samePerson()) return false
   if (outcome?.accepted) return true
   if (!quiet) listeners.sendFailed()
   return false
@@ -47,8 +49,7 @@ export async function wsSendConfirmed(frame: UpFrame, { quiet = false } = {}): P
 
 /** Nothing that one person began to send may count, or go out, for the next. */
 export function resetTransportIdentity(): void {
-  line.identity++
-  quarantineNativeSends()
+  forgetNativeSends()
   clearPendingByo()
 }
 onWipe('transport', resetTransportIdentity)
