@@ -179,6 +179,24 @@ test("the assistant's thoughts do not follow the reader into an agent's thread",
   expect(await thought.count()).toBe(0)
 })
 
+test('a conversation that was cleared on another device leaves nothing of its turn', async ({
+  cloud,
+  phone,
+  desktop,
+}) => {
+  cloud.script(async (turn) => {
+    turn.think('Let me see.')
+    await turn.pause(TURN_MS)
+  })
+  const thoughts = desktop.page.locator('#thinkline.show, .tk, #avatar.thinking')
+  await Promise.all([phone.open('assistant'), desktop.open('assistant')])
+  await desktop.say('hard question')
+  await expect.poll(() => thoughts.count()).toBe(3)
+  await clearConversation(phone)
+  await expect.poll(desktop.bubbles).toEqual([])
+  expect([await desktop.status(), await sendKey(desktop), await thoughts.count()]).toEqual(['', 'Send', 0])
+})
+
 test.for(['another thread', 'a drop'])(
   "the header's ring does not go on speaking after %s",
   async (cut, { cloud, phone }) => {

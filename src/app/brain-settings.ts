@@ -1,7 +1,7 @@
 /** Each thread's settings as the cloud last sent them. They may come long before the thread is opened, so they are kept. */
 
 import { agentThread, uKey } from '@/util/brain-id'
-import { personTable } from '@/util/person-table'
+import { conversationTable } from '@/util/person-table'
 import { asText, recordsIn } from '@/util/read'
 import type { Table } from '@/util/table'
 import { FRAME } from '@/wire/frames'
@@ -31,7 +31,7 @@ export interface BrainSettingsDeps {
 
 export const MODEL_ID_MAX_CHARS = 80
 
-export const brainSettingsCache = personTable<Settings>()
+export const brainSettingsCache = conversationTable<Settings>()
 let deps: BrainSettingsDeps
 
 export function initBrainSettings(record: BrainSettingsDeps): void {

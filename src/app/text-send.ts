@@ -19,7 +19,14 @@ import { blockIfNoConsent, blockIfNotLoggedIn } from './account'
 import { blockIfSessionResetPending, type ClearDeps, initClear, onSessionReset } from './text-send/clear'
 import { initLine, type LineDeps, releaseLine, sendTextLine, textInFlight } from './text-send/line'
 import { registerTextOutbox } from './text-send/outbox-kind'
-import { forgetQueueOps, initQueueOps, leaveQueueEdit, onQueueOpResult, sendQueueEdit } from './text-send/queue-ops'
+import {
+  forgetQueueOps,
+  initQueueOps,
+  leaveQueueEdit,
+  onQueueOpResult,
+  type QueueOpsDeps,
+  sendQueueEdit,
+} from './text-send/queue-ops'
 import { uplinkBrain } from './thread'
 
 export {
@@ -33,7 +40,7 @@ export { textSendPending } from './text-send/line'
 export { onQueueAction } from './text-send/queue-ops'
 export { markTextSendFailed } from './text-send/retry'
 
-export interface TextSendDeps extends LineDeps, ClearDeps {
+export interface TextSendDeps extends LineDeps, QueueOpsDeps, ClearDeps {
   ta: HTMLTextAreaElement
   sendBtn: HTMLElement
   /** True only while the menu has a row to choose. */

@@ -1,13 +1,11 @@
 import { expect, test, vi } from 'vitest'
 import { frames, initBrainSettings, replayBrainSettings } from '@/app/brain-settings'
 import { setActiveBrain } from '@/app/thread'
+import { onThreadCleared } from '@/util/thread-cleared'
 import { applyServerResetEpoch } from './dashboard'
 import { fileAccountFigures, fileAgentRow } from './dashboard/caches'
 import { modelOf } from './roster'
 import { modelSelByBrain, quotaByBrain, slashByBrain } from './state'
-
-const forgetThread = vi.hoisted(() => vi.fn())
-vi.mock('@/app/thread/deps', () => ({ deps: { forgetThread }, setDeps() {} }))
 
 const fromWire = (value: unknown) => JSON.parse(JSON.stringify(value))
 
@@ -38,10 +36,12 @@ test.each([
 })
 
 test('a reset clears its thread once, under whichever id it comes', () => {
+  const cleared = vi.fn()
+  onThreadCleared(cleared)
   const epochs = [0, -3, 1.5, 2 ** 53, 5, 5, 4]
   expect(epochs.filter((epoch) => applyServerResetEpoch('orlavo', epoch))).toEqual([5])
   expect(applyServerResetEpoch('assistant', 5)).toBe(false)
-  expect(forgetThread.mock.calls).toEqual([['assistant']])
+  expect(cleared.mock.calls).toEqual([['assistant']])
 })
 
 test("another thread's settings wait for it, and then confirm nothing and choose no model", () => {

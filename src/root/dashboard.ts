@@ -24,7 +24,7 @@ import { checkPendingLocalBrain } from './delegation'
 import { updateBrainName } from './header'
 import { reopenLastThread } from './open-thread'
 import { fetchRoomsAhead } from './rooms'
-import { root, usageByBrain } from './state'
+import { root } from './state'
 
 /** `rows` are the agents that this very dashboard lists. */
 type Step = (dash: Dashboard, rows: AgentRow[]) => void
@@ -77,9 +77,6 @@ export function applyServerResetEpoch(thread: ThreadId | undefined, epoch: numbe
   if (epoch <= (resetEpochByBrain[key] ?? 0)) return false
   clearBrainData(key)
   resetEpochByBrain[key] = epoch
-  delete usageByBrain[key]
-  steer.now?.noteRingUsage(key)
-  work.now?.onTopicCut(key)
   local.setJson(RESET_EPOCH_KEY, resetEpochByBrain)
   return true
 }

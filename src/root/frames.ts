@@ -1,16 +1,13 @@
 /** The frames that no single block owns: they touch several, or end in a notice. */
 
 import { agentLiveChanged, applyAgentDone } from '@/app/agents'
-import { setStatus, showThreadStatus } from '@/app/head-status'
+import { showThreadStatus } from '@/app/head-status'
 import { endCancelledTurn } from '@/app/reply-frames'
-import { activeBrain, clearBrainData, HS, renderThread, switchToBrain } from '@/app/thread'
+import { activeBrain, clearBrainData, HS, switchToBrain } from '@/app/thread'
 import { t } from '@/i18n'
 import { markPong } from '@/net/ws'
 import { setError, toast } from '@/ui/notify'
-import { setOrbState } from '@/ui/orb'
-import { syncSendMode } from '@/ui/reply-stop'
-import { endThinking } from '@/ui/thinkline'
-import { isMasterId, sameThread, uKey } from '@/util/brain-id'
+import { sameThread, uKey } from '@/util/brain-id'
 import { permResultText, takeChange } from '@/util/perm-pending'
 import { asList, asText } from '@/util/read'
 import { FRAME } from '@/wire/frames'
@@ -67,18 +64,9 @@ function onBrainSwitched({ brain }: Down<'brain_switched'>): void {
 
 function onClearBrain({ brain, resetEpoch }: Down<'clear_brain'>): void {
   if (!asText(brain)) return
-  if (isMasterId(brain)) endThinking()
   if (Number.isSafeInteger(resetEpoch) && Number(resetEpoch) >= 1) applyServerResetEpoch(brain, resetEpoch)
-  else {
-    clearBrainData(uKey(brain))
-    work.now?.onTopicCut(brain)
-  }
+  else clearBrainData(brain)
   HS.clearLine(brain, resetEpoch)
-  if (!sameThread(brain, activeBrain)) return
-  setStatus('')
-  setOrbState('')
-  syncSendMode()
-  renderThread()
 }
 
 function onUsage(frame: Down<'usage'>): void {

@@ -4,24 +4,26 @@
  */
 
 import type { SlashCommands } from '@/app/brain-settings'
+import { agentIdOf } from '@/util/brain-id'
 import type { AgentStatus } from '@/util/busy-truth'
 import type { PermPending } from '@/util/perm-pending'
-import { personTable } from '@/util/person-table'
+import { conversationTable, personTable } from '@/util/person-table'
 import type { ReplyBooks } from '@/util/reply-books'
 import type { TerminalRecord } from '@/util/terminal-record'
+import { onThreadCleared } from '@/util/thread-cleared'
 import { onWipe } from '@/util/wipe'
 import type { AgentRow, Dashboard, Down, McpEndpoint } from '@/wire/types'
 
 /** All of it describes turns of the current connection, and goes when that connection does. */
 export const replyBooks: ReplyBooks = {
-  replyingByBrain: personTable(),
-  replyMeta: personTable(),
-  queuedByBrain: personTable(),
+  replyingByBrain: conversationTable(),
+  replyMeta: conversationTable(),
+  queuedByBrain: conversationTable(),
   replyToByTurn: personTable(),
 }
 
 /** Thread → its last usage record. */
-export const usageByBrain = personTable<Partial<Down<'usage'>>>()
+export const usageByBrain = conversationTable<Partial<Down<'usage'>>>()
 
 /** Thread → its quota; null when the cloud said there is none, absent while it was not read. */
 export const quotaByBrain = personTable<AgentRow['quota'] | null>()
@@ -40,6 +42,7 @@ export const slashByBrain = personTable<SlashCommands>()
 
 /** Agent id → what it is doing; an agent without an entry is idle. Goes with the connection. */
 export const agentStatusMap = personTable<AgentStatus>()
+onThreadCleared((thread) => delete agentStatusMap[agentIdOf(thread)])
 
 /** Agent thread → how its last task ended, until the next one begins. Goes with the connection. */
 export const benchTerminal = personTable<TerminalRecord>()

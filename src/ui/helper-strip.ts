@@ -6,6 +6,7 @@
 import { t } from '@/i18n'
 import { activeBrain } from '@/net/active-brain'
 import { agentIdOf, isMasterId } from '@/util/brain-id'
+import { onThreadCleared } from '@/util/thread-cleared'
 import { onWipe } from '@/util/wipe'
 import type { Down, HelperTask, ThreadId } from '@/wire/types'
 import { h, setAttr, setText } from './dom'
@@ -64,6 +65,7 @@ export function helperTopicCut(thread: ThreadId): void {
   ledger.dropStartedBefore(agentIdOf(thread), ledger.now())
   render()
 }
+onThreadCleared(helperTopicCut)
 
 export function render(): void {
   const tasks = tasksOfThread()

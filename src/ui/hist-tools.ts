@@ -1,8 +1,10 @@
 /** What the user does with the history of the open thread: scroll back, quote, jump, search, delete. */
 
 import { t } from '@/i18n'
+import { isOpenThread } from '@/net/active-brain'
 import type { HistEntry } from '@/util/hist-entry'
 import { watchIdentity } from '@/util/identity'
+import { onThreadCleared } from '@/util/thread-cleared'
 import { onWipe } from '@/util/wipe'
 import { seqOf } from '@/viewcore/chat-list'
 import { uiConfirm } from './confirm'
@@ -54,6 +56,7 @@ export function resetHistTools(): void {
   searchSheet = undefined
 }
 onWipe('history sync, quote, search and menu', resetHistTools)
+onThreadCleared((thread) => isOpenThread(thread) && resetHistTools())
 
 function openSearch(click: Event): void {
   click.stopPropagation()

@@ -117,9 +117,9 @@ export function createMsgFate({ logEl, onScreen, onAction, onEditOvertaken = () 
     for (const entry of lines.all().reverse()) if (!entry.el?.isConnected) lines.update(entry)
   }
 
-  /** The connection is gone, and receipts may have gone with it. */
-  function reset(): void {
-    for (const entry of lines.all()) {
+  /** The connection is gone, and receipts may have gone with it; or one thread's conversation was cleared. */
+  function reset(thread?: ThreadId): void {
+    for (const entry of thread ? linesOf(thread) : lines.all()) {
       if (isWaiting(entry.state)) lines.update(entry, { state: '' })
       lines.remove(entry)
     }

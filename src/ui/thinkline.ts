@@ -4,8 +4,10 @@
  */
 
 import { t } from '@/i18n'
+import { isMasterId } from '@/util/brain-id'
 import { trimSet } from '@/util/misc'
 import { asText } from '@/util/read'
+import { onThreadCleared } from '@/util/thread-cleared'
 import { rootTurn } from '@/util/turn-id'
 import { onWipe } from '@/util/wipe'
 import type { TurnId } from '@/wire/types'
@@ -100,6 +102,7 @@ export function resetThinkLine(): void {
   deps.el.replaceChildren()
 }
 onWipe('what the log has drawn', resetThinkLine)
+onThreadCleared((thread) => isMasterId(thread) && endThinking())
 
 function lightUp(): void {
   lastAt = Date.now()

@@ -9,6 +9,7 @@ import type { HistEntry } from '@/util/hist-entry'
 import { histSeqOf } from '@/util/hist-merge'
 import { asRecord } from '@/util/read'
 import { clearTable, table } from '@/util/table'
+import { onThreadCleared } from '@/util/thread-cleared'
 import { onWipe } from '@/util/wipe'
 import type { ThreadId } from '@/wire/types'
 
@@ -65,6 +66,7 @@ export function resetUnseen(): void {
   local.remove(UNSEEN_KEY)
 }
 onWipe('unseen replies', resetUnseen)
+onThreadCleared(clearUnseen)
 
 /**
  * The threads to which a history pass brought something newer than all they had. Those whose only news are the app's

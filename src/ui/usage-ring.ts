@@ -5,6 +5,7 @@ import { t } from '@/i18n'
 import { activeBrain } from '@/net/active-brain'
 import { agentRowOf } from '@/util/brain-name'
 import { personTable } from '@/util/person-table'
+import { onThreadCleared } from '@/util/thread-cleared'
 import type { ThreadId, UsageReading } from '@/wire/types'
 import { initCompactControls, refreshCompactButton } from './compact-button'
 import { h, setAttr, setText } from './dom'
@@ -53,6 +54,7 @@ export function noteRingUsage(thread: ThreadId): void {
   liveAt[thread] = Date.now()
   refreshRing()
 }
+onThreadCleared(noteRingUsage)
 
 export function refreshRing(): void {
   const thread = activeBrain

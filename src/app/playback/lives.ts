@@ -13,6 +13,7 @@ import type { HistEntry } from '@/util/hist-entry'
 import { createOtherThreadVoice } from '@/util/other-thread-voice'
 import type { PlayerEntry } from '@/util/player-queue'
 import { sameReplyRid } from '@/util/reply-rid'
+import { onThreadCleared } from '@/util/thread-cleared'
 import { rootTurn } from '@/util/turn-id'
 import { onWipe } from '@/util/wipe'
 import type { ThreadId, TurnId } from '@/wire/types'
@@ -109,9 +110,7 @@ export function retireNativeLives(): void {
   retireGapLives(true)
 }
 
-export function forgetLivesOf(thread: ThreadId): void {
-  retire(allLives().filter(({ brain }) => sameThread(brain, thread)))
-}
+onThreadCleared((thread) => retire(allLives().filter(({ brain }) => sameThread(brain, thread))))
 
 /** A filler is no part of the conversation: once it is over, it goes with the next change of the log. */
 export function dismissUnstored(): void {

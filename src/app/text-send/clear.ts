@@ -8,21 +8,16 @@ import { newClientMessageId } from '@/net/message-id'
 import { getTransportOwner, wsSendConfirmed } from '@/net/ws'
 import { uiConfirm } from '@/ui/confirm'
 import { setError, toast } from '@/ui/notify'
-import { syncSendMode } from '@/ui/reply-stop'
-import { endThinking } from '@/ui/thinkline'
-import { isMasterId, sameThread } from '@/util/brain-id'
+import { sameThread } from '@/util/brain-id'
 import { brainNameOf } from '@/util/brain-name'
 import { watchIdentity } from '@/util/identity'
-import type { ReplyBooks } from '@/util/reply-books'
 import { within } from '@/util/wait'
 import { onWipe } from '@/util/wipe'
 import { FRAME } from '@/wire/frames'
 import type { Down, ThreadId } from '@/wire/types'
-import { setStatus } from '../head-status'
 import { activeBrain, clearBrainData, HS, renderThread } from '../thread'
 
 export interface ClearDeps {
-  replyBooks: ReplyBooks
   ensureSession(): void
   stopVoice(): Promise<unknown>
   /** True when the epoch was new, and the thread's local data is gone. */
@@ -69,7 +64,6 @@ export function onSessionReset({ brain, clientMessageId, resetEpoch }: Down<'ses
   if (isNew) HS.clearLine(brain, resetEpoch)
   const ours = pendingResets.get(clientMessageId)
   if (ours && sameThread(ours.thread, brain)) ours.settle(true)
-  else if (isNew && (!brain || sameThread(brain, activeBrain))) renderThread()
 }
 
 export function setNativeHydratedSessionReset({ id, brain }: { id: string; brain: ThreadId }): void {
@@ -133,13 +127,7 @@ async function resetWithReceipt(thread: ThreadId): Promise<boolean> {
 }
 
 function forgetConversation(thread: ThreadId): void {
-  const { replyingByBrain, replyMeta, queuedByBrain } = deps.replyBooks
   clearBrainData(thread)
-  for (const book of [replyingByBrain, replyMeta, queuedByBrain]) delete book[thread]
-  if (isMasterId(thread)) endThinking()
-  if (sameThread(thread, activeBrain)) setStatus('')
-  syncSendMode()
-  renderThread()
   toast(t('newsess.clear_done'), DONE_TOAST_MS)
 }
 

@@ -13,7 +13,7 @@ import { blockIfNotLoggedIn, wsSendForCurrentIdentity } from '../account'
 import { renderHead } from '../head-status'
 import { activeBrain } from '../thread'
 
-interface QueueOpsDeps {
+export interface QueueOpsDeps {
   MF: MsgFate
   replyBooks: ReplyBooks
 }

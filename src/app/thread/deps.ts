@@ -17,8 +17,6 @@ export interface ThreadDeps {
   onThreadChange: ((thread: ThreadId) => void)[]
   /** A thread was asked for, also when it was open already. */
   onThreadAsked: ((thread: ThreadId) => void)[]
-  /** Forgets what others keep about a thread that was cleared. */
-  forgetThread(thread: ThreadId): void
   /** A thread's unseen mark changed. */
   redrawChatList(): void
   /** What a merge has brought, before any of it is drawn. */

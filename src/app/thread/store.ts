@@ -5,17 +5,17 @@ import { histDelete, histPage, histSearch } from '@/net/hist-api'
 import { local } from '@/net/storage'
 import { scrollState } from '@/ui/bubble'
 import { chatOpen, onSyncChange } from '@/ui/hist-tools'
-import { brainOf, sameThread } from '@/util/brain-id'
+import { brainOf, sameThread, uKey } from '@/util/brain-id'
 import { akindOf } from '@/util/brain-name'
 import { entriesIn, entryUrls, type HistEntry, urlTail } from '@/util/hist-entry'
 import { capHist, createHistSync } from '@/util/hist-frame'
 import { isFuller } from '@/util/hist-merge'
 import { clearTable, type Table, table } from '@/util/table'
+import { threadCleared } from '@/util/thread-cleared'
 import { onWipe } from '@/util/wipe'
 import { bkOf } from '@/viewcore/hist-sync'
 import type { ThreadId } from '@/wire/types'
 import { attachLifecycle, createHistPersist } from '../hist-persist'
-import { deps } from './deps'
 import { noteLive } from './live-order'
 import { setThreadSig } from './paint'
 
@@ -84,13 +84,13 @@ export function patchLocalVoice(thread: ThreadId, anchor: string, urls: string[]
   return stored !== undefined
 }
 
-/** Drops all that this device holds of a thread, under any of its names. */
+/** Drops all that this device holds of a thread's conversation, under any of its names. */
 export function clearBrainData(thread: ThreadId): void {
   if (!thread) return
   if (dropEntries((entry) => sameThread(brainOf(entry), thread))) saveHistNow()
   // Live bubbles are in no signature: the emptied thread could look unchanged and leave them standing.
   if (isOpenThread(thread)) setThreadSig(null)
-  deps.forgetThread(thread)
+  threadCleared(uKey(thread))
 }
 
 export function dropDeleted(): void {

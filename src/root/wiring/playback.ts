@@ -16,7 +16,6 @@ export {
   aiIsSpeaking,
   ccBubbles,
   coveredByLive,
-  forgetLivesOf,
   forgetReusedTurn,
   frames,
   leaveChatStop,

@@ -8,7 +8,7 @@ import { onLangChange } from '@/app/on-lang'
 import { updateRelayUi } from '@/app/onboard'
 import { initQuota, renderQuota } from '@/app/quota'
 import { sendCompactLine } from '@/app/text-send'
-import { activeBrain, clearBrainData, hist, renderThread } from '@/app/thread'
+import { activeBrain, clearBrainData, hist } from '@/app/thread'
 import { t } from '@/i18n'
 import { wsSendConfirmed } from '@/net/ws'
 import { initAgentCwd } from '@/ui/agent-cwd'
@@ -139,10 +139,7 @@ function wireSettings(): void {
     agentCtxOfBrain,
     statusOf: (agentId) => agentStatusMap[agentId],
     renameAgent,
-    clearThread(thread) {
-      clearBrainData(thread)
-      renderThread()
-    },
+    clearThread: clearBrainData,
   })
   initAgentCwd()
   initAgentSettings({ cloudCanPush: () => Boolean(root.dash.vapidPublicKey) })

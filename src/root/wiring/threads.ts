@@ -1,11 +1,12 @@
 /** The history, the thread on screen, and the tools of the log. */
 
-import { brainSettingsCache, replayBrainSettings } from '@/app/brain-settings'
+import { agentLiveChanged } from '@/app/agents'
+import { replayBrainSettings } from '@/app/brain-settings'
 import { nativeCallRunning } from '@/app/call-state'
 import { showThreadStatus } from '@/app/head-status'
 import { updateRelayUi } from '@/app/onboard'
 import { markTextSendFailed } from '@/app/text-send'
-import { initThread } from '@/app/thread'
+import { initThread, renderThread } from '@/app/thread'
 import { isOpenThread } from '@/net/active-brain'
 import { byId } from '@/ui/dom'
 import { resetHistTools } from '@/ui/hist-tools'
@@ -16,13 +17,12 @@ import { renderMyComputersEntry } from '@/ui/my-computers'
 import { restOrb } from '@/ui/orb'
 import { syncSendMode } from '@/ui/reply-stop'
 import { endThinking } from '@/ui/thinkline'
-import { agentIdOf } from '@/util/brain-id'
 import { urlTail } from '@/util/hist-entry'
+import { onThreadCleared } from '@/util/thread-cleared'
 import type { ThreadId } from '@/wire/types'
 import { attach, members, nativeCall, ownKey, playback, steer, voiceSettings, work } from '../blocks'
 import { afterHistoryFrame } from '../connection'
 import { updateBrainName } from '../header'
-import { agentStatusMap, replyBooks } from '../state'
 import { MF } from './transcript'
 
 export function wireThreads(): void {
@@ -57,7 +57,6 @@ export function wireThreads(): void {
       () => work.now?.followThread(),
     ],
     onThreadAsked: [updateBrainName, updateRelayUi, renderMyComputersEntry],
-    forgetThread,
     onLanded: (entries) => work.now?.liveSayLanded(entries),
     redrawChatList: renderMyComputersEntry,
     afterHistoryFrame,
@@ -71,13 +70,14 @@ function showOwnStatus(): void {
   showThreadStatus()
 }
 
-function forgetThread(thread: ThreadId): void {
-  playback.now?.forgetLivesOf(thread)
-  delete brainSettingsCache[thread]
-  if (isOpenThread(thread)) {
-    restOrb()
-    resetHistTools()
-  }
-  delete replyBooks.replyingByBrain[thread]
-  delete agentStatusMap[agentIdOf(thread)]
+/** Once all have forgotten the thread, and the history that told of it is merged: so it is drawn only once. */
+onThreadCleared((thread) => queueMicrotask(() => showCleared(thread)))
+
+function showCleared(thread: ThreadId): void {
+  agentLiveChanged()
+  if (!isOpenThread(thread)) return
+  restOrb()
+  showThreadStatus()
+  syncSendMode()
+  renderThread()
 }

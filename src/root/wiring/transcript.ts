@@ -8,6 +8,7 @@ import { byId, closestTo } from '@/ui/dom'
 import { initLinkOpen } from '@/ui/link-open'
 import { createMsgFate, type MsgFate } from '@/ui/msg-fate'
 import { sameThread } from '@/util/brain-id'
+import { onThreadCleared } from '@/util/thread-cleared'
 import { onWipe } from '@/util/wipe'
 import { viewers } from '../blocks'
 
@@ -28,6 +29,7 @@ export function wireTranscript(): void {
 }
 
 onWipe('turns and delivery ledger', () => MF.reset())
+onThreadCleared((thread) => MF.reset(thread))
 
 /** The link is stopped first and judged afterwards: no failure, and no block that is late, lets a file leave the app. */
 function openFileInApp(click: Event): void {

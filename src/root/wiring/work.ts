@@ -21,7 +21,7 @@ import { onDiffResult, workBlockEl } from '@/ui/work-view'
 import { ActivityHumanize } from '@/viewcore/activity-humanize'
 import { WorkSay } from '@/viewcore/work-say'
 import { FRAME } from '@/wire/frames'
-import type { Down, FrameHandlers, ThreadId } from '@/wire/types'
+import type { Down, FrameHandlers } from '@/wire/types'
 import { leaveChatStop } from '../audio'
 import { agentStatusMap } from '../state'
 
@@ -52,7 +52,6 @@ export const frames: FrameHandlers = {
 
 export const onTaskLog = inOrder<Down<'task_log'>>(noteAgentLog, helpers.onLaneLog)
 export const onAgentDone = inOrder<Down<'agent_done'>>(noteAgentDone, liveSayDone)
-export const onTopicCut = inOrder<ThreadId>(helpers.helperTopicCut, agentLiveChanged)
 
 export function wire(): void {
   const live = (agentId: string) => agentStatusMap[agentId]
