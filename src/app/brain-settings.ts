@@ -2,7 +2,6 @@
 
 import { agentThread, uKey } from '@/util/brain-id'
 import { conversationTable } from '@/util/person-table'
-import { asText, recordsIn } from '@/util/read'
 import type { Table } from '@/util/table'
 import { FRAME } from '@/wire/frames'
 import type { Down, FrameHandlers, MemberBackend, SlashItem } from '@/wire/types'
@@ -71,11 +70,10 @@ function showSettings(frame: Settings, live: boolean): void {
 }
 
 function applySlashCommands(frame: Down<'slash_commands'>): void {
-  const named = 'brain' in frame ? asText(frame.brain) : ''
-  const thread = frame.agentId ? agentThread(frame.agentId) : named || activeBrain
+  const thread = frame.agentId ? agentThread(frame.agentId) : frame.brain || activeBrain
   deps.slashByBrain[uKey(thread)] = {
-    items: recordsIn(frame.items),
-    source: asText(frame.source),
+    items: frame.items ?? [],
+    source: frame.source ?? '',
     loading: Boolean(frame.loading),
   }
   deps.slashRefresh()

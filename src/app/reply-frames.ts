@@ -8,7 +8,6 @@ import { endThinking, onThinking, startThinking } from '@/ui/thinkline'
 import { agentThread, brainOf, isMasterId, sameThread } from '@/util/brain-id'
 import { isAssistantReply } from '@/util/hist-merge'
 import { armPending } from '@/util/pending'
-import { asText, recordsIn } from '@/util/read'
 import type { ReplyBooks, ReplyMeta } from '@/util/reply-books'
 import { table } from '@/util/table'
 import { FRAME } from '@/wire/frames'
@@ -60,9 +59,8 @@ export function initReplyFrames(given: ReplyFramesDeps): void {
  * A history that holds a turn's line and an answer to it only raises the suspicion: the cloud also sends such frames
  * in the middle of a turn. For a turn that another device began it is the only sign.
  */
-export function endAnsweredTurns({ reconcile, brain, entries }: Down<'history'>): void {
+export function endAnsweredTurns({ reconcile, brain = '', entries: told = [] }: Down<'history'>): void {
   const { replyingByBrain, replyMeta } = deps.replyBooks
-  const told = recordsIn(entries)
   if (reconcile && !replyingByBrain[brain] && told.some(isAssistantReply)) endForeignTurn(brain)
   // A full history follows the replay of missed turns. It holds older answers too, so a turn must have spoken.
   const threads = reconcile ? [brain] : Object.keys(replyingByBrain).filter((thread) => replyMeta[thread]?.spoke)
@@ -99,7 +97,7 @@ function endSuspectedTurns(brain: ThreadId): void {
 }
 
 /** A turn that another device stopped leaves no answer by which a lost `reply_end` could be noticed. */
-export function endCancelledTurn({ agentId, chat, cancelled }: Down<'agent_done'>): void {
+export function endCancelledTurn({ agentId = '', chat, cancelled }: Down<'agent_done'>): void {
   const brain = agentThread(agentId)
   const [turn] = Object.keys(deps.replyBooks.replyingByBrain[brain] ?? {})
   if (chat && cancelled && turn) onReplyEnd({ type: FRAME.REPLY_END, brain, turn })
@@ -111,7 +109,7 @@ function onReplyStart({ brain, turn, replyTo }: Down<'reply_start'>): void {
   // The thread has gone on to its next turn.
   endSuspectedTurns(thread)
   const now = Date.now()
-  if (turn !== undefined && isNumbered(turn)) deps.forgetReusedTurn(turn)
+  if (isNumbered(turn)) deps.forgetReusedTurn(turn)
   const mark = isNumbered(turn) ? turn : `_${now}`
   const turns = replyingByBrain[thread] ?? table()
   turns[mark] = { replyTo, startedAt: now }
@@ -184,21 +182,21 @@ function onReceipt(receipt: Receipt): void {
   renderHead()
 }
 
-function onDoing({ brain, text, agent, act }: Down<'doing'>): void {
+function onDoing({ brain, text = '', agent, act }: Down<'doing'>): void {
   const thread = brain || activeBrain
   const { replyMeta } = deps.replyBooks
   replyMeta[thread] ??= newMeta()
-  replyMeta[thread].activity = asText(text)
+  replyMeta[thread].activity = text
   replyMeta[thread].lastAt = Date.now()
   if (!isOpen(thread)) return
   const dispatch = agent && t('dispatch.to', { name: deps.getAgentName(agent) || t('list.mycomputer') })
-  setStatus(dispatch ? t('doing.with_agent', { text: asText(text), dispatch }) : asText(text))
+  setStatus(dispatch ? t('doing.with_agent', { text, dispatch }) : text)
   if (act === 'reading') deps.setOrbState('reading')
 }
 
 /** Only the cloud assistant's thinking is shown, and only until its reply begins. */
 function onTaskLog(frame: Down<'task_log'>): void {
-  const { agentId, kind, text, turn } = frame
+  const { agentId = '', kind, text = '', turn } = frame
   deps.noteTaskLog(frame)
   noteSignOfLife(agentId === 'assistant' ? agentId : agentThread(agentId))
   if (agentId !== 'assistant' || kind !== 'thinking' || !isMasterId(activeBrain)) return
@@ -216,7 +214,7 @@ function newMeta(): ReplyMeta {
 }
 
 /** Only such a turn can be ended on its own; a `reply_end` without a number ends all of the thread's. */
-function isNumbered(turn: TurnId | undefined): boolean {
+function isNumbered(turn: TurnId | undefined): turn is TurnId {
   return /^\d+$/.test(String(turn))
 }
 

@@ -119,10 +119,10 @@ export function outboxOnReady({ uid }: Down<'ready'>): void {
 export function outboxNoteFrame(frame: DownFrame): void {
   if (box.entries.size === 0) return
   if (frame.type === FRAME.STT) confirmWithoutAck(frame.clientMessageId, 'stt')
-  if (frame.type === FRAME.HISTORY) for (const cmid of inputIdsIn(frame.entries)) confirmWithoutAck(cmid, 'hist')
+  if (frame.type === FRAME.HISTORY) for (const cmid of inputIdsIn(frame.entries ?? [])) confirmWithoutAck(cmid, 'hist')
 }
 
-export function outboxInputAck({ inputId }: Down<'input_ack'>): void {
+export function outboxInputAck({ inputId = '' }: Down<'input_ack'>): void {
   thisConn().acked = true
   const inDoubt = inOrder().filter(isInDoubt)
   setDedupe(true)

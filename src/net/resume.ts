@@ -5,7 +5,6 @@
 
 import { attempt } from '@/util/attempt'
 import { randomHex } from '@/util/marks'
-import { asText } from '@/util/read'
 import { RESUME, RESUME_QUERY } from '@/wire/fields-resume'
 import type { Down, DownFrame } from '@/wire/types'
 
@@ -59,9 +58,9 @@ export function userSpokeAt(): number {
   return spokeAt
 }
 
-function takeHeader({ ep, rs, gap }: Down<'resume'>): void {
-  if (asText(ep)) {
-    if (gap || ep !== epoch) cursor = Number(rs) || 0
+function takeHeader({ ep, rs = 0, gap }: Down<'resume'>): void {
+  if (ep) {
+    if (gap || ep !== epoch) cursor = rs
     epoch = ep
   }
   if (gap) attempt('resume-gap', onGap)

@@ -12,7 +12,6 @@ import { currentTab } from '@/ui/tabnav'
 import { agentRowsOf } from '@/util/agent-normalize'
 import { attempt } from '@/util/attempt'
 import { sameThread, uKey } from '@/util/brain-id'
-import { asNumber, asText } from '@/util/read'
 import { noteServerTs } from '@/util/server-clock'
 import type { AgentRow, Dashboard, McpEndpoint, ThreadId } from '@/wire/types'
 import { attach, me, members, nativePush, ownKey, steer, voiceSettings, work } from './blocks'
@@ -47,7 +46,7 @@ const CONSUMERS: Record<string, Step[]> = {
 
   names: [(_, rows) => reconcileAgentNameOverrides(rows)],
 
-  'speech language': [({ speechLang }) => noteSpeechPin(asText(speechLang))],
+  'speech language': [({ speechLang }) => noteSpeechPin(speechLang ?? '')],
 
   roster: [takeRoster, () => work.now?.syncDiffRows(), () => currentTab() === 'me' && syncMeTab()],
 
@@ -92,7 +91,7 @@ function takeSnapshot(dash: Dashboard): void {
   root.dash = dash
   root.dashReceived = true
   root.dashAt = Date.now()
-  noteServerTs(asNumber(dash.ts))
+  noteServerTs(dash.ts)
 }
 
 /** A dashboard proves that the line carries, and that the cloud knows who we are. */
@@ -108,7 +107,7 @@ function takeRoster(dash: Dashboard, rows: AgentRow[]): void {
     keepRoster(dash)
   }
   // The thread block never leaves a thread that this device picked, and aligns only towards the cloud assistant's.
-  const reported = asText(dash.activeAssistant) || asText(dash.activeBrain)
+  const reported = dash.activeAssistant || dash.activeBrain || ''
   if (activeBrain !== 'assistant' && !sameThread(reported, activeBrain)) switchToBrain(reported)
   if (hasRoster(dash) || 'contacts' in dash) reopenLastThread()
 }
@@ -131,7 +130,7 @@ function showAccountFigures(dash: Dashboard): void {
 
 /** The list is drawn here, once, when everything that it shows is in. */
 function reconcileBusy(dash: Dashboard, rows: AgentRow[]): void {
-  const dashAt = asNumber(dash.ts) ?? 0
+  const dashAt = dash.ts ?? 0
   const now = Date.now()
   for (const row of rows) reconcileDashRow(row, dashAt, now)
   if (hasRoster(dash)) forgetAbsentAgents(rows)

@@ -9,7 +9,6 @@ import { markPong } from '@/net/ws'
 import { setError, toast } from '@/ui/notify'
 import { sameThread, uKey } from '@/util/brain-id'
 import { permResultText, takeChange } from '@/util/perm-pending'
-import { asList, asText } from '@/util/read'
 import { FRAME } from '@/wire/frames'
 import type { Down, FrameHandlers } from '@/wire/types'
 import { ownKey, steer, uplink, work } from './blocks'
@@ -58,12 +57,13 @@ function onAgentDone(frame: Down<'agent_done'>): void {
 }
 
 function onBrainSwitched({ brain }: Down<'brain_switched'>): void {
+  if (!brain) return
   switchToBrain(brain, false)
   showThreadStatus()
 }
 
 function onClearBrain({ brain, resetEpoch }: Down<'clear_brain'>): void {
-  if (!asText(brain)) return
+  if (!brain) return
   if (Number.isSafeInteger(resetEpoch) && Number(resetEpoch) >= 1) applyServerResetEpoch(brain, resetEpoch)
   else clearBrainData(brain)
   HS.clearLine(brain, resetEpoch)
@@ -94,8 +94,8 @@ function onPermResult(result: Down<'set_computer_agent_result'>): void {
 }
 
 function onAgentRejected(frame: Down<'agent_rejected'>): void {
-  const missing = asList(frame.missing)
-    .map((name) => asText(name).trim().slice(0, MISSING_NAME_MAX))
+  const missing = (frame.missing ?? [])
+    .map((name) => name.trim().slice(0, MISSING_NAME_MAX))
     .filter(Boolean)
     .slice(0, MISSING_MAX)
     .join('、')

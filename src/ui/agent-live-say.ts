@@ -43,16 +43,16 @@ export function initAgentLiveSay(record: LiveDeps): void {
   deps = record
 }
 
-export function noteLiveDelta({ agentId, text, done, at }: Down<'narration_delta'>): void {
+export function noteLiveDelta({ agentId, text = '', done, at = 0 }: Down<'narration_delta'>): void {
   if (!agentId || agentId === 'assistant' || !(done || text)) return
   const book = touch(books, agentId, books.get(agentId) ?? { segments: [], cold: true }, AGENTS)
   if (done) seal(book, jobOf(agentId), Date.now())
-  else grow(book, text, at ?? 0, jobOf(agentId), Date.now())
+  else grow(book, text, at, jobOf(agentId), Date.now())
   if (agentId === agentIdOf(activeBrain)) syncAgentLiveSay()
 }
 
 /** A stopped agent sends no seal, and its next words would be added to the stopped ones. */
-export function liveSayDone({ agentId }: Down<'agent_done'>): void {
+export function liveSayDone({ agentId = '' }: Down<'agent_done'>): void {
   const book = books.get(agentId)
   if (book) seal(book, 0, Date.now())
 }

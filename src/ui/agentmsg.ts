@@ -116,6 +116,6 @@ function sign(emoji: string): HTMLElement {
   return h('span', { class: 'amsg-sign', 'data-sign': emoji }, `${emoji} `)
 }
 
-function cleanAt(at: number): number {
+function cleanAt(at = 0): number {
   return at > 0 ? Math.round(at) : Date.now()
 }

@@ -52,7 +52,7 @@ export function initAskHuman(): void {
 
 /** A repeat after a reconnect changes nothing. */
 export function pushAsk(frame: Down<'ultra_ask_human'>): void {
-  const { reqId, question } = frame
+  const { reqId = '', question = '' } = frame
   if (!rules.usable(frame) || queue.some((one) => one.reqId === reqId)) return
   const kind = rules.kindOf(frame)
   queue.push({ reqId, question, kind, staleAfter: Date.now() + (rules.ttlFor(kind) || ASK_CLIENT_TTL_MS) })

@@ -4,7 +4,6 @@
  */
 
 import { t } from '@/i18n'
-import { recordsIn } from '@/util/read'
 import { serverNow } from '@/util/server-clock'
 import { onWipe } from '@/util/wipe'
 import { DISPATCH_LIVE_SYNC_CAP } from '@/wire/fields-dispatch'
@@ -27,13 +26,12 @@ const book = new Map<string, Row>()
 
 export function onDispatchLive(frame: Down<'dispatch_live'>): void {
   if (frame.state === 'running') begin(frame)
-  else end(frame.reqId)
+  else end(frame.reqId ?? '')
   relabelDispatches()
 }
 
 /** A list that may have been cut removes nothing. */
-export function onDispatchLiveSync({ items, complete }: Down<'dispatch_live_sync'>): void {
-  const running = recordsIn(items)
+export function onDispatchLiveSync({ items: running = [], complete }: Down<'dispatch_live_sync'>): void {
   if (complete === true) for (const reqId of book.keys()) if (!running.some((item) => item.reqId === reqId)) end(reqId)
   running.forEach(begin)
   relabelDispatches()
@@ -58,7 +56,7 @@ export function resetDispatchCancel(): void {
 }
 onWipe('stop keys of dispatched tasks', resetDispatchCancel)
 
-function begin({ reqId, at }: LiveDispatch): void {
+function begin({ reqId, at = 0 }: Partial<LiveDispatch>): void {
   if (!reqId || book.has(reqId)) return
   const key = h('button', { class: 'dlive-btn', onclick: () => void askStop(reqId, row) })
   const el = h('div', { class: 'bubble cc dlive', 'data-dlive': reqId, 'aria-live': 'polite' }, key)

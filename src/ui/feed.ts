@@ -3,7 +3,6 @@
 import { type MessageKey, t } from '@/i18n'
 import { local } from '@/net/storage'
 import { feedTime } from '@/util/format'
-import { recordsIn } from '@/util/read'
 import { FEED_ITEM } from '@/util/read-frame/shapes'
 import { read } from '@/util/shape'
 import { table } from '@/util/table'
@@ -52,7 +51,7 @@ export function addNotif({ state, title, text, source, ts }: FeedItem): void {
 /** The cloud's own list, after every connect. It counts as seen. */
 export function mergeFeed(items: FeedItem[]): void {
   const known = new Set(notifs.map(feedKey))
-  const fresh = recordsIn(items).filter((item) => !known.has(feedKey(item)) && known.add(feedKey(item)))
+  const fresh = items.filter((item) => !known.has(feedKey(item)) && known.add(feedKey(item)))
   if (fresh.length > 0) keep([...notifs, ...fresh].sort((a, b) => (a.ts ?? 0) - (b.ts ?? 0)))
 }
 
@@ -82,7 +81,7 @@ function setUnread(count: number): void {
   document.querySelector('.tabnav-btn[data-tab="me"]')?.classList.toggle('hasbadge', unread > 0)
 }
 
-function itemEl({ state, title, text, source, ts }: FeedItem): HTMLElement {
+function itemEl({ state = 'msg', title, text, source, ts }: FeedItem): HTMLElement {
   const known = FEED_STATE_KEY[state]
   const top = h(
     'div',
@@ -93,7 +92,7 @@ function itemEl({ state, title, text, source, ts }: FeedItem): HTMLElement {
   )
   const body = h('div', { class: 'fbody', dir: 'auto' }, h('b', null, title), text && ` · ${text}`)
   // The sender's word must not become more than one class.
-  return h('div', { class: `feeditem s-${(state || 'msg').replace(/\s/g, '')}`, role: 'listitem' }, top, body)
+  return h('div', { class: `feeditem s-${state.replace(/\s/g, '')}`, role: 'listitem' }, top, body)
 }
 
 function feedKey({ ts, title = '', text = '' }: FeedItem): string {

@@ -51,7 +51,7 @@ export function createMsgFate({ logEl, onScreen, onAction, onEditOvertaken = () 
 
   function frame(receipt: Receipt, count: number): ReceiptOutcome {
     if (receipt.type === 'turn_input_stopped') {
-      const entry = lines.get(receipt.cmid)
+      const entry = lines.get(receipt.cmid ?? '')
       if (entry && entry.state !== 'read' && entry.state !== 'uncertain') lines.update(entry, { state: 'stopped' })
       return { count: 0 }
     }
@@ -72,7 +72,8 @@ export function createMsgFate({ logEl, onScreen, onAction, onEditOvertaken = () 
   /** From an older cloud, or about another device's lines: only the count moves. */
   function unnamedReceipt(receipt: StepReceipt, count: number): ReceiptOutcome {
     if (receipt.type === 'turn_queued') {
-      const text = receipt.position > 1 ? t('queue.received_n', { n: receipt.position }) : t('queue.received')
+      const { position = 0 } = receipt
+      const text = position > 1 ? t('queue.received_n', { n: position }) : t('queue.received')
       return { count: legacyCount(receipt, count), text }
     }
     if (receipt.type !== 'turn_merged_into_running') return { count }

@@ -116,7 +116,8 @@ function isSending({ state }: Card): boolean {
 }
 
 function outcomeOf({ status, stopped, notStopped }: Down<'stop_all_result'>): Message | undefined {
-  if (status !== 'confirmed') return STOP_ALL_STATUSES.includes(status) ? [`stopAll.${status}`] : undefined
+  if (!status || !STOP_ALL_STATUSES.includes(status)) return undefined
+  if (status !== 'confirmed') return [`stopAll.${status}`]
   if (!stopped || !notStopped) return undefined
   if (notStopped.length === 0) return ['stopAll.confirmed', { n: stopped.length }]
   return ['stopAll.partial', { stopped: stopped.length, notStopped: notStopped.length }]

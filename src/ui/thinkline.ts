@@ -6,7 +6,6 @@
 import { t } from '@/i18n'
 import { isMasterId } from '@/util/brain-id'
 import { trimSet } from '@/util/misc'
-import { asText } from '@/util/read'
 import { onThreadCleared } from '@/util/thread-cleared'
 import { rootTurn } from '@/util/turn-id'
 import { onWipe } from '@/util/wipe'
@@ -55,8 +54,7 @@ export function startThinking(): void {
   lightUp()
 }
 
-export function onThinking(text: string | undefined, turn?: TurnId): void {
-  const piece = asText(text)
+export function onThinking(piece: string, turn?: TurnId): void {
   const line = piece.replace(/\s+/g, ' ').trim()
   if (!line || isSealed(turn)) return
   thoughts = appendThought(thoughts, piece)

@@ -61,6 +61,10 @@ export function fateStep(prev: FateState, receipt: StepReceipt, count: number): 
 
 /** The count after a receipt that names no line. A merge without a number clears it, or it might never return to 0. */
 export function legacyCount(receipt: Down<'turn_queued' | 'turn_merged_into_running'>, count: number): number {
-  if (receipt.type === 'turn_queued') return receipt.position > 0 ? Math.max(count, receipt.position) : count + 1
-  return receipt.n > 0 ? Math.max(0, count - receipt.n) : 0
+  if (receipt.type === 'turn_queued') {
+    const { position = 0 } = receipt
+    return position > 0 ? Math.max(count, position) : count + 1
+  }
+  const { n = 0 } = receipt
+  return n > 0 ? Math.max(0, count - n) : 0
 }

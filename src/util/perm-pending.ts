@@ -53,6 +53,6 @@ export function permResultText(result: Pick<Result, 'note' | 'permDeferred'>, ch
   return deferred ? t('perm.done_deferred') : result.note || t('perm.done')
 }
 
-function keyOf(agentKind: string, instanceId?: string): string {
-  return `${agentKind}#${instanceId || ''}`
+function keyOf(agentKind = '', instanceId = ''): string {
+  return `${agentKind}#${instanceId}`
 }

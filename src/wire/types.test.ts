@@ -42,7 +42,7 @@ it('takes keys and optionality from the list, and values from the dictionary or 
 it('knows the fields that travel beyond the lists', () => {
   expectTypeOf<Down<'stt'>['durSec']>().toEqualTypeOf<number | undefined>()
   expectTypeOf<DownFrame['rs']>().toEqualTypeOf<number | undefined>()
-  expectTypeOf<Down<'resume'>['rs']>().toEqualTypeOf<number>()
+  expectTypeOf<Down<'resume'>['rs']>().toEqualTypeOf<number | undefined>()
   expectTypeOf<AgentRow>().toHaveProperty('loginTrouble')
 })
 
@@ -78,7 +78,7 @@ it('refuses a wrong frame to its sender', () => {
 it('hands each handler the record of its name, without a cast', () => {
   const heard: string[] = []
   const handlers: FrameHandlers = {
-    [FRAME.CCTEXT]: (frame) => heard.push(frame.text),
+    [FRAME.CCTEXT]: ({ text = '' }) => heard.push(text),
     // @ts-expect-error a misspelt field
     stt: (frame) => frame.voiceURL,
   }

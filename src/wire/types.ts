@@ -1,6 +1,7 @@
 /**
- * The frames as types: the name picks the record, so that a misspelt frame or field does not compile. They say what
- * the contract promises, not what arrived; whoever acts on a value from the line still checks it.
+ * The frames as types: the name picks the record, so that a misspelt frame or field does not compile. In a frame that
+ * arrived any field may be missing, since its reader (`util/read-frame`) takes out whatever has the wrong type; what is
+ * there has the type that stands here.
  */
 
 import type { FRAME } from './frames'
@@ -18,7 +19,7 @@ export type FrameName = (typeof FRAME)[keyof typeof FRAME]
 
 /** What reaches the app: from the cloud, a fleet server or the native shell. */
 export type DownName = keyof DownRecords
-export type Down<N extends DownName> = { [K in N]: { type: K } & DownRecords[K] & Delivery }[N]
+export type Down<N extends DownName> = { [K in N]: { type: K } & Partial<DownRecords[K]> & Delivery }[N]
 export type DownFrame = Down<DownName>
 
 /** What the app sends. */

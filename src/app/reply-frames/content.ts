@@ -4,7 +4,6 @@ import { activeBrain, isOpenThread } from '@/net/active-brain'
 import { announce } from '@/ui/bubble'
 import { spokenText } from '@/ui/mdrender'
 import type { HistEntry } from '@/util/hist-entry'
-import { asText } from '@/util/read'
 import { mediaKindOf } from '@/util/upload-rules'
 import { FRAME } from '@/wire/frames'
 import type { Down, FrameHandlers, ThreadId } from '@/wire/types'
@@ -34,7 +33,7 @@ export function initContent(record: ContentDeps): void {
 
 function onWords(frame: Down<'cctext'>): void {
   const thread = frame.brain || activeBrain
-  const text = asText(frame.text)
+  const { text = '' } = frame
   deps.liveSayReply(thread, frame)
   beginSpeak(thread)
   if (!text.trim()) return
@@ -42,9 +41,9 @@ function onWords(frame: Down<'cctext'>): void {
   deliver(thread, { kind: 'text', text })
 }
 
-function onFile(frame: Down<'file'>): void {
-  const file = { url: asText(frame.url), name: asText(frame.name), mime: asText(frame.mime) }
-  const el = deliver(frame.brain || activeBrain, { kind: mediaKindOf(file.mime), ...file })?.querySelector('a.filechip')
+function onFile({ brain, url = '', name = '', mime = '' }: Down<'file'>): void {
+  const bubble = deliver(brain || activeBrain, { kind: mediaKindOf(mime), url, name, mime })
+  const el = bubble?.querySelector('a.filechip')
   if (el) document.dispatchEvent(new CustomEvent('ew:file-arrived', { detail: { el } }))
 }
 

@@ -58,7 +58,7 @@ export function blockIfSessionResetPending(thread: ThreadId): boolean {
 }
 
 /** The receipt of our own clear, or news of one made on another device. */
-export function onSessionReset({ brain, clientMessageId, resetEpoch }: Down<'session_reset'>): void {
+export function onSessionReset({ brain = '', clientMessageId = '', resetEpoch = 0 }: Down<'session_reset'>): void {
   const isNew = deps.applyServerResetEpoch(brain, resetEpoch)
   // In this order: told first, the sync would record the epoch, and it would no longer look new.
   if (isNew) HS.clearLine(brain, resetEpoch)

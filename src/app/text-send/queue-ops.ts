@@ -18,7 +18,7 @@ export interface QueueOpsDeps {
   replyBooks: ReplyBooks
 }
 
-type QueueOp = QueueOpAnswer['op']
+type QueueOp = NonNullable<QueueOpAnswer['op']>
 
 const QUEUE_OP_WAIT_MS = 15_000
 const TOAST_MS = 4000
@@ -83,9 +83,10 @@ async function sendQueueOp(op: QueueOp, line: QueuedLine): Promise<void> {
 
 /** Gives what there is to tell the user. */
 function conclude(answer: QueueOpAnswer, thread: ThreadId): string {
-  const edited = awaited.get(answer.cmid)
-  awaited.delete(answer.cmid)
-  clearPending(waitKey(answer.cmid))
+  const { cmid = '' } = answer
+  const edited = awaited.get(cmid)
+  awaited.delete(cmid)
+  clearPending(waitKey(cmid))
   if (edited && answer.ok !== true) returnToComposer(edited)
 
   const { queuedByBrain } = deps.replyBooks

@@ -11,7 +11,6 @@ import { type HistEntry, shownText } from '@/util/hist-entry'
 import { applyHistFrame, applyRemoved } from '@/util/hist-frame'
 import { histKey, histSweep } from '@/util/hist-key'
 import { interimLandedOnly, isAssistantReply } from '@/util/hist-merge'
-import { recordsIn } from '@/util/read'
 import type { Down, FrameHandlers, ThreadId } from '@/wire/types'
 import { deps } from './deps'
 import { _net, renderNews, renderThread } from './draw'
@@ -32,7 +31,7 @@ export function setAuditAfterHistory(path: string): void {
 }
 
 function onHistory(arrived: HistoryFrame): void {
-  const frame = { ...arrived, entries: recordsIn(arrived.entries) }
+  const frame = { ...arrived, entries: arrived.entries ?? [] }
   const before = new Set(hist)
   const openBefore = activeBrain
   const mark = _net.mark()

@@ -24,7 +24,7 @@ export function fileAgentRow(row: AgentRow): void {
 }
 
 export function fileAccountFigures(dash: Dashboard): void {
-  if (dash.usage) usageByBrain[uKey(asText(dash.usage.brain) || activeBrain)] = dash.usage
+  if (dash.usage) usageByBrain[uKey(dash.usage.brain || activeBrain)] = dash.usage
   if ('quotaAccount' in dash || 'quota' in dash) quotaByBrain.assistant = accountQuota(dash)
 }
 

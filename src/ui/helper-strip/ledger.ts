@@ -28,9 +28,10 @@ export function isLive(state: HelperState): boolean {
 }
 
 /** Nothing for what is no task. Bad lanes and phases go one by one. */
-export function pickHelper(frame: HelperTask): HelperTask | undefined {
+export function pickHelper(frame: Partial<HelperTask>): HelperTask | undefined {
   const { agentId, hid, kind, state, phases, lanes } = frame
-  if (!agentId || !hid || !HELPER_KINDS.includes(kind) || !AGENT_HELPER_STATES.includes(state)) return undefined
+  if (!agentId || !hid || !kind || !state) return undefined
+  if (!HELPER_KINDS.includes(kind) || !AGENT_HELPER_STATES.includes(state)) return undefined
   const kept = recordsIn(lanes).slice(0, CAPS.lanes).flatMap(pickLane)
   return {
     agentId: cut(agentId, CAPS.agentId),

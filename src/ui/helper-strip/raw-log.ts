@@ -21,12 +21,12 @@ const MARGIN_MS = 1000
 const logs = new Map<string, { rows: RawRow[]; cut: number }>()
 const openedAt = Date.now()
 
-export function onLaneLog({ agentId, at, kind, text }: Down<'task_log'>): void {
-  rawPush(agentId, at, kind || 'log', text)
+export function onLaneLog({ agentId = '', at = 0, kind = 'log', text = '' }: Down<'task_log'>): void {
+  rawPush(agentId, at, kind, text)
 }
 
 /** Only the cloud's label: commands and arguments stay out. */
-export function onLaneTool({ agentId, at, label }: Down<'agent_tool_event'>): void {
+export function onLaneTool({ agentId = '', at = 0, label = '' }: Down<'agent_tool_event'>): void {
   rawPush(agentId, at, 'tool', label)
 }
 

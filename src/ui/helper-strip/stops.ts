@@ -49,12 +49,12 @@ export function onHelperStopResult({ agentId, hid = '', status }: Down<'helper_s
   const waiting = [...requests].filter((one) => one.agentId === agentId && one.state !== 'failed')
   // The cloud may answer with the id as it cleaned it.
   const request = waiting.find((one) => one.hid === hid) ?? waiting.find((one) => cleaned(one.hid) === cleaned(hid))
-  if (!request || !hid || !HELPER_STOP_STATUS.includes(status)) return
+  if (!request || !hid || !status || !HELPER_STOP_STATUS.includes(status)) return
 
   if (status === 'stopped') request.state = 'taken'
   else if (status === 'ended') {
     // How it ended is not known. With `at` unchanged, the true last snapshot still replaces this one.
-    const task = helpersOf(agentId).find((one) => one.hid === request.hid)
+    const task = helpersOf(request.agentId).find((one) => one.hid === request.hid)
     if (task && isLive(task.state)) put({ ...task, state: 'unknown', endAt: task.at || task.startAt })
     end(request)
   } else if (request.state === 'waiting') {

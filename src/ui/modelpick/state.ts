@@ -7,7 +7,6 @@ import { agentIdOf } from '@/util/brain-id'
 import { newReqId } from '@/util/misc'
 import { armPending, clearPending } from '@/util/pending'
 import { personTable } from '@/util/person-table'
-import { asText, recordsIn } from '@/util/read'
 import { FRAME } from '@/wire/frames'
 import type { Down } from '@/wire/types'
 import { toast } from '../notify'
@@ -152,12 +151,10 @@ function newPicker(): Picker {
 
 function takeCatalogue(items: NonNullable<Down<'models'>['items']>): void {
   const models: Model[] = []
-  for (const item of recordsIn(items)) {
-    const id = asText(item.id)
+  for (const { id, name = id, available, configured } of items) {
     if (!id) continue
-    const name = asText(item.name) || id
-    names[id] = name
-    if (item.available !== false) models.push({ id, name, configured: Boolean(item.configured) })
+    names[id] = name || id
+    if (available !== false) models.push({ id, name: name || id, configured: Boolean(configured) })
   }
   picker.models = models.sort((a, b) => Number(b.configured) - Number(a.configured))
 }

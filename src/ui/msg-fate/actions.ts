@@ -42,7 +42,7 @@ export function closeEdits(lines: Lines): void {
 }
 
 export function applyAnswer(lines: Lines, answer: QueueOpAnswer, count: number): QueueOpOutcome {
-  const entry = lines.get(answer.cmid)
+  const entry = lines.get(answer.cmid ?? '')
   const done = answer.ok === true
   const text = done ? doneText(answer) : refusalText(answer)
   // The history that follows the answer marks a line that the ledger no longer holds.

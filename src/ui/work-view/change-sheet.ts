@@ -19,7 +19,10 @@ import './change-sheet.css'
 export const DIFF_WAIT_MS = 15_000
 const COPIED_MS = 1500
 
-let current: { reqId: string; settle(answer: { status: string }): void; close(): void } | undefined
+/** The computer's, or ours when none will come. */
+type Answer = Pick<Down<'diff_result'>, 'items' | 'reason'> & { status?: string }
+
+let current: { reqId: string; settle(answer: Answer): void; close(): void } | undefined
 
 export function openDiff(agentId: string, file: EditedFile, { ids, part }: DiffHandle): void {
   if (actions.blockIfNotLoggedIn()) return
@@ -43,7 +46,7 @@ export function openDiff(agentId: string, file: EditedFile, { ids, part }: DiffH
     .then((sent) => sent || settle({ status: 'unsent' }))
 
   /** The first word on the request is the last. */
-  function settle(answer: { status: string }): void {
+  function settle(answer: Answer): void {
     if (settled) return
     settled = true
     stopWaiting()

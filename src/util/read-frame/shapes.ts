@@ -171,6 +171,7 @@ export const FRAME_SHAPES: { [Name in keyof ReadRecords]: Fields<ReadRecords[Nam
   },
   slash_commands: {
     agentId: agent,
+    brain: thread,
     items: [{ cmd: text, desc: text, argHint: text, aliases: [text] }],
     source: text,
     loading: flag,

@@ -147,7 +147,7 @@ interface SettingFrames {
   mode: Depth & { brain?: ThreadId }
   models: Listed<typeof F.MODELS_FIELDS, { items: ModelItem[]; status?: OneOf<typeof F.MODELS_STATUS> }>
   set_model_result: Listed<typeof F.SET_MODEL_RESULT_FIELDS, { reason?: ModelReason }>
-  slash_commands: Listed<typeof F.SLASH_COMMANDS_FIELDS, { items: SlashItem[] }>
+  slash_commands: Listed<typeof F.SLASH_COMMANDS_FIELDS, { items: SlashItem[] }> & { brain?: ThreadId }
   commands: { items: { name: string; kind: string; description: string }[] }
   mcp_endpoints: { ok: boolean; endpoints: McpEndpoint[]; rejected?: unknown }
   set_computer_agent_result: Listed<

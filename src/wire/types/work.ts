@@ -83,11 +83,11 @@ export type DiffItem = Listed<
 >
 
 export interface FeedItem {
-  state: 'start' | 'running' | 'done' | 'error' | 'msg'
+  state?: 'start' | 'running' | 'done' | 'error' | 'msg'
   title?: string
   text?: string
   source?: string
-  ts: number
+  ts?: number
 }
 
 /** The frames that the cloud passes from a connector to the apps with one list for both legs. */
