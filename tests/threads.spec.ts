@@ -40,6 +40,16 @@ async function expectStillAt(bubble: Locator, top: number): Promise<void> {
   expect(Math.abs((await topOf(bubble)) - top)).toBeLessThanOrEqual(1)
 }
 
+/** Runs in the page. */
+function storeNoHistory(): void {
+  const { setItem } = Storage.prototype
+  localStorage.removeItem('tamsel_hist')
+  Storage.prototype.setItem = function (key, value) {
+    if (key === 'tamsel_hist') throw new Error('full')
+    setItem.call(this, key, value)
+  }
+}
+
 async function choose(device: Device, text: string, action: string): Promise<void> {
   await device.bubble(text).and(device.page.locator('[data-hid^="s"]')).first().click({ button: 'right' })
   await device.page.getByRole('menuitem', { name: action }).click()
@@ -172,6 +182,31 @@ test('what the device remembers is there before the cloud answers, and one bad e
     entries: [null, { r: 'cc', seq: 9, ts: Date.now(), text: 'new' }],
   })
   await expect.poll(phone.bubbles).toEqual(['from yesterday', 'new'])
+})
+
+test('a device without room for all stores the newest, and shows a line that waits even without any', async ({
+  cloud,
+  phone,
+}) => {
+  for (let n = 1; n <= 60; n++) addEntry(cloud.me, 'assistant', { text: 'x'.repeat(90_000) })
+  addEntry(cloud.me, 'agent:nova', { text: 'The newest.' })
+  cloud.faults.drop()
+  await phone.open('agent:nova')
+  await phone.bubble('The newest.').waitFor()
+  const comeBack = cloud.faults.refuse()
+  cloud.faults.drop()
+  await phone.page.locator('#condot:not(.connected)').waitFor()
+  await phone.reload()
+  await phone.open('agent:nova')
+  await phone.bubble('The newest.').waitFor()
+
+  await phone.page.evaluate(storeNoHistory)
+  await phone.say('waits')
+  await phone.reload()
+  await phone.open('agent:nova')
+  await phone.bubble('waits').locator('.sendwait').waitFor()
+  comeBack()
+  await expect.poll(() => cloud.texts('agent:nova').includes('waits')).toBe(true)
 })
 
 test('paging back to the very beginning never moves what is being read', async ({ cloud, device }) => {

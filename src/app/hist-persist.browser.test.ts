@@ -5,7 +5,7 @@ import { attachLifecycle, createHistPersist, PERSIST_GAP_MS, PERSIST_RETRY_MS } 
 function setUp() {
   let list: number[] = []
   const storage = { get: local.get, set: vi.fn(local.set) }
-  const persister = createHistPersist({ key: 'tamsel_hist', get: () => list, storage })
+  const persister = createHistPersist({ key: 'tamsel_hist', write: () => JSON.stringify(list), storage })
   onTestFinished(attachLifecycle(persister))
   function save(...next: number[]): void {
     list = next
@@ -107,6 +107,32 @@ test('after a refused write the next waits long, unless the page goes away', () 
   expect(set).toHaveBeenCalledTimes(2)
   window.dispatchEvent(new Event('pagehide'))
   expect(local.get('tamsel_hist')).toBe('[2]')
+})
+
+test('what does not fit is stored in part, and whole once there is room again', () => {
+  let free = 50_000
+  const all = Array.from({ length: 90 }, (_, at) => `${at}`.padStart(1000, '.'))
+  const storage = {
+    get: local.get,
+    set: vi.fn((key: 'tamsel_hist', text: string) => text.length <= free && local.set(key, text)),
+  }
+  const persister = createHistPersist({
+    key: 'tamsel_hist',
+    write: (room) => JSON.stringify(all.slice(-Math.floor(room / 1010))),
+    storage,
+  })
+  const save = () => {
+    persister.request()
+    persister.flush()
+    return JSON.parse(local.get('tamsel_hist') ?? '[]')
+  }
+  const part = save()
+  expect(part.length).toBeGreaterThan(10)
+  expect(part).toEqual(all.slice(-part.length))
+
+  free = Infinity
+  vi.advanceTimersByTime(PERSIST_RETRY_MS)
+  expect(save()).toEqual(all)
 })
 
 test('a key that was wiped comes back only with content', () => {

@@ -1,6 +1,6 @@
 /**
  * Saves a large value that changes often: at most once a second, only after the change is on screen, and always before
- * the page goes away.
+ * the page goes away. Where not all of it fits, it saves what does.
  */
 
 import { local, type Store } from '@/net/storage'
@@ -11,8 +11,8 @@ import { after } from '@/util/wait'
 
 interface PersistOptions {
   key: StorageKey
-  /** Read at the moment of writing, so that a late write takes the newest. */
-  get(): unknown
+  /** Asked at the moment of writing, so that a late write takes the newest. `room`: the most characters it may have. */
+  write(room: number): string
   storage?: Pick<Store, 'get' | 'set'>
 }
 
@@ -21,8 +21,12 @@ export type HistPersist = ReturnType<typeof createHistPersist>
 export const PERSIST_GAP_MS = 1000
 /** Full storage does not heal by itself, and each try costs as much as a write. */
 export const PERSIST_RETRY_MS = 30_000
+/** Of the five million that the usual browser stores. The outbox and the settings need theirs. */
+const ROOM = 4_000_000
+/** A store that refuses this little is not just too full for more. */
+const LEAST_ROOM = 1000
 
-export function createHistPersist({ key, get, storage = local }: PersistOptions) {
+export function createHistPersist({ key, write: textWithin, storage = local }: PersistOptions) {
   const stats = { requests: 0, writes: 0, bytes: 0, skipped: 0, fails: 0 }
   let dirty = false
   let failing = false
@@ -32,6 +36,9 @@ export function createHistPersist({ key, get, storage = local }: PersistOptions)
   let written: string | undefined
   /** On the page's own clock: setting the device's must not hold a save back. */
   let notBefore = 0
+  let room = ROOM
+  /** Something else may have left the storage by then. */
+  let widenAt = 0
 
   return { request, flush, forget, stats: () => ({ ...stats }), pending: () => dirty || made !== undefined }
 
@@ -82,7 +89,8 @@ export function createHistPersist({ key, get, storage = local }: PersistOptions)
 
   function make(): void {
     dirty = false
-    made = attempt('hist-persist', () => JSON.stringify(get()))
+    if (performance.now() >= widenAt) room = ROOM
+    made = attempt('hist-persist', () => textWithin(room))
     if (made === undefined) stats.fails++
   }
 
@@ -103,6 +111,13 @@ export function createHistPersist({ key, get, storage = local }: PersistOptions)
 
   function write(text: string): void {
     const stored = storage.set(key, text)
+    if (!stored && text.length > LEAST_ROOM) {
+      room = text.length / 2
+      widenAt = performance.now() + PERSIST_RETRY_MS
+      make()
+      writeMade()
+      return
+    }
     if (stored) {
       written = text
       stats.writes++

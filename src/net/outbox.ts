@@ -157,6 +157,11 @@ export function outboxRelease(): void {
   for (const entry of left) attempt('outbox', () => box.kinds[entry.kind]?.waiting?.(entry))
 }
 
+/** At the start: the device may have stored an input here, and not the line that shows it. */
+export function outboxShow(entries = inOrder()): void {
+  for (const entry of entries) attempt('outbox', () => box.kinds[entry.kind]?.inherited?.(entry))
+}
+
 /** The user's tap. True when the input went out now; otherwise it waits its turn. */
 export function outboxRetry(cmid: string, line?: RememberedLine): boolean {
   const entry = outboxEntry(cmid) ?? (line && rebuild(cmid, line))
@@ -268,7 +273,7 @@ function watchOtherTabs(): void {
 
 function inherit(tabId: string): void {
   const left = box.inherit(tabId)
-  for (const entry of left) attempt('outbox', () => box.kinds[entry.kind]?.inherited?.(entry))
+  outboxShow(left)
   startChecking()
   if (mayRelease()) resendUnjudged(left)
   const restore = left.some(({ kind }) => kind === 'voice') && box.kinds.voice?.restore

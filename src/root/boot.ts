@@ -14,6 +14,7 @@ import { markOrphanedLines } from '@/app/voice-send'
 import { APPVER } from '@/app-version'
 import { getBackend, saveBackend } from '@/net/backend'
 import { reportClientError } from '@/net/client-error'
+import { outboxShow } from '@/net/outbox'
 import { local } from '@/net/storage'
 import { onGuardedFailure } from '@/util/attempt'
 import { hasShellPlugin, inNativeShell } from '@/util/native-shell'
@@ -59,6 +60,7 @@ export async function boot(): Promise<void> {
   recallRoster()
   restoreAcctHint()
 
+  outboxShow()
   markOrphanedLines()
   restoreHist()
   openDeferredThread()

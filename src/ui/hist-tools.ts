@@ -43,7 +43,7 @@ export function initHistTools(deps: HistToolsDeps): void {
     id: 'delete',
     label: 'hist.delete',
     icon: 'trash-2',
-    when: ({ entry }) => !!entry && seqOf(entry) > 0 && !entry.pend && !entry.fail,
+    when: ({ entry }) => !!entry && seqOf(entry) > 0,
     run: ({ entry }) => entry && confirmDelete(entry),
   })
 }

@@ -52,6 +52,20 @@ test.for<[string, HistEntry[], unknown[], HistEntry[], number]>([
     2,
   ],
   [
+    'a line that failed and had arrived after all has not failed',
+    [me('a', pending({ fail: 1 })), me('b', no(2, { fail: 1 }))],
+    [me('a', no(1)), me('b', no(2))],
+    [me('a', no(1)), me('b', no(2))],
+    0,
+  ],
+  [
+    'another text under the same number and time takes the place of the one we had',
+    [cc('half', no(1)), cc('b', no(2))],
+    [cc('half and more', no(1))],
+    [cc('half and more', no(1)), cc('b', no(2))],
+    1,
+  ],
+  [
     'a long line is known by its beginning',
     [me(LONG, pending())],
     [me(LONG.slice(0, 8000), no(1))],

@@ -27,6 +27,9 @@ export interface MergeResult {
   landed: HistEntry[]
 }
 
+/** They speak of an entry that the cloud has not numbered yet. */
+const UNNUMBERED_MARKS = ['pend', 'wait', 'fail'] as const
+
 /** A place in the local list, for the length of one merge. */
 interface Slot {
   entry: HistEntry
@@ -57,7 +60,9 @@ export function mergeHistory(
     if (claim?.changed) land(claim.entry)
     if (claim) continue
     const slot = pickSlot(slotsWithKeyOf(incoming), incoming)
+    const outdated = slot ? undefined : otherVersionOf(incoming)
     if (slot) claimSlot(slot, incoming)
+    else if (outdated) replace(outdated, incoming)
     else append(incoming)
   }
   if (sweep && sweepCopies(local, sweep)) result.changed = true
@@ -78,6 +83,19 @@ export function mergeHistory(
     return byKey.size > 0 ? numbered.concat(byKey.get(wanted) ?? []) : numbered
   }
 
+  /** The very same entry with other words: of a very long one the device may have stored only the beginning. */
+  function otherVersionOf(incoming: HistEntry): Slot | undefined {
+    const numbered = byNumber.get(seqOf(incoming))
+    return numbered?.find(({ entry }) => timeOf(entry) === timeOf(incoming) && sameSpeaker(entry, incoming))
+  }
+
+  function replace(slot: Slot, entry: HistEntry): void {
+    slot.entry = entry
+    slot.claimed = true
+    local[slot.at] = entry
+    land(entry)
+  }
+
   function land(entry: HistEntry): void {
     result.changed = true
     result.landed.push(entry)
@@ -95,9 +113,7 @@ export function mergeHistory(
 
     if (copy.kind === 'voice' && incoming.kind === 'voice') {
       if (!isFuller(incoming, copy)) return
-      slot.entry = copy.codeChecks && !incoming.codeChecks ? { ...incoming, codeChecks: copy.codeChecks } : incoming
-      local[slot.at] = slot.entry
-      land(slot.entry)
+      replace(slot, copy.codeChecks && !incoming.codeChecks ? { ...incoming, codeChecks: copy.codeChecks } : incoming)
     } else if (incoming.rid && !byRid.has(String(incoming.rid))) {
       // The same words under another id were said twice.
       if (copy.rid) append(incoming)
@@ -204,9 +220,10 @@ function fill(copy: HistEntry, server: HistEntry): boolean {
     if (!copy.edited || (Number(copy.edited.at) || 0) < at) news.edited = { text: server.edited.text, at }
   }
 
+  const outdated = seqOf(server) ? UNNUMBERED_MARKS.filter((mark) => copy[mark]) : []
+  for (const mark of outdated) delete copy[mark]
   Object.assign(copy, news)
-  if (news.seq) delete copy.pend
-  return Object.keys(news).length > 0
+  return outdated.length > 0 || Object.keys(news).length > 0
 }
 
 function sweepCopies(local: HistEntry[], sweep: HistSweep): boolean {

@@ -30,8 +30,7 @@ export function setAuditAfterHistory(path: string): void {
   _auditAfterHistory = path
 }
 
-function onHistory(arrived: HistoryFrame): void {
-  const frame = { ...arrived, entries: arrived.entries ?? [] }
+function onHistory(frame: HistoryFrame): void {
   const before = new Set(hist)
   const openBefore = activeBrain
   const mark = _net.mark()

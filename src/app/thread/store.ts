@@ -10,6 +10,7 @@ import { akindOf } from '@/util/brain-name'
 import { entriesIn, entryUrls, type HistEntry, urlTail } from '@/util/hist-entry'
 import { capHist, createHistSync } from '@/util/hist-frame'
 import { isFuller } from '@/util/hist-merge'
+import { storedHist } from '@/util/hist-stored'
 import { clearTable, type Table, table } from '@/util/table'
 import { threadCleared } from '@/util/thread-cleared'
 import { onWipe } from '@/util/wipe'
@@ -30,7 +31,7 @@ export let hist: HistEntry[] = []
 /** Thread key → how often the cloud has cleared that thread. */
 export const resetEpochByBrain = table<number>()
 
-export const persister = createHistPersist({ key: HKEY, get: () => hist })
+export const persister = createHistPersist({ key: HKEY, write: (room) => storedHist(hist, room) })
 
 export const HS = createHistSync({
   page: histPage,

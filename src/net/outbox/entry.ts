@@ -68,7 +68,7 @@ export interface KindHandlers {
   stuck?(entry: OutboxEntry): void
   /** It could not go out again yet: shows it as waiting. */
   waiting?(entry: OutboxEntry): void
-  /** It was another tab's, which has ended: shows it here. */
+  /** Shows it, unless it is shown: it was another tab's, which has ended, or an earlier page's. */
   inherited?(entry: OutboxEntry): void
   /** Whether the local history already holds it as the server's. */
   landed?(entry: OutboxEntry): boolean
