@@ -59,6 +59,20 @@ test('a call of two turns: each is heard whole and answered aloud', async ({ dev
   expect([transcripts, await phone.status()]).toEqual([['Will it rain?', 'No.', 'And on Sunday?', 'A little.'], ''])
 })
 
+test('a sentence that was not understood leaves header and ring at rest', async ({ device, cloud, expectedErrors }) => {
+  expectedErrors.push(/voice_send_error_frame/)
+  cloud.hear(null)
+  const phone = await caller(device)
+  await phone.startCall()
+  await phone.mic.speak()
+  await phone.page.locator('#avatar.thinking').waitFor()
+  await phone.page.getByRole('button', { name: 'Not sent · tap to resend' }).waitFor()
+  expect([await phone.status(), await phone.page.locator('#avatar.thinking').count()]).toEqual([
+    'In call · just speak',
+    0,
+  ])
+})
+
 test('talking over a reply silences it, and a hang-up in mid-sentence sends nothing', async ({ device, cloud }) => {
   cloud.script((turn) => turn.speak({ sentences: [{ text: 'A long story.', sound: level(0.3, 100_000) }] }))
   const phone = await caller(device)

@@ -55,6 +55,16 @@ test('what was drawn before the texts of a new language came is worded in it aft
   await expect.poll(() => fold.textContent()).toMatch(/^\p{Script=Arabic}/u)
 })
 
+test('what the header says of a running turn changes its language with the rest', async ({ phone, cloud }) => {
+  cloud.script((turn) => turn.pause(60_000))
+  await phone.open('assistant')
+  await phone.say('wait')
+  await expect.poll(phone.status).toBe('Thinking…')
+  await openSettings(phone)
+  await choose(phone, '#langDisplay', 'es')
+  await expect.poll(phone.status).toBe(catalogue['voicecall.thinking'].es)
+})
+
 test('an agent keeps its title when the language in use is chosen again', async ({ phone, cloud }) => {
   await phone.open('agent:atlas')
   await openSettings(phone)

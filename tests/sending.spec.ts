@@ -165,18 +165,30 @@ test('whoever scrolls up in a reply is not moved by its next piece, nor by its e
   expect(await top()).toBe(before)
 })
 
-test("the assistant's thoughts do not follow the reader into an agent's thread", async ({ cloud, phone }) => {
+test("the assistant's thoughts stay in its thread, and whoever comes back finds its turn as it stands", async ({
+  cloud,
+  phone,
+}) => {
   cloud.script(async (turn) => {
     turn.think('Let me see.')
     await turn.pause(TURN_MS)
   })
   const thought = phone.page.locator('#thinkline.show')
+  const ring = (state: string) => phone.page.locator(`#avatar.${state}`).count()
   await phone.open('assistant')
   await phone.say('hard question')
   await thought.waitFor()
   await phone.backToList()
   await phone.open('agent:nova')
-  expect(await thought.count()).toBe(0)
+  expect([await thought.count(), await phone.status(), await ring('thinking')]).toEqual([0, '', 0])
+  await phone.open('assistant')
+  expect([await phone.status(), await ring('thinking')]).toEqual(['Thinking…', 1])
+
+  cloud.faults.send({ type: 'doing', brain: 'assistant', text: 'Reading the plan', act: 'reading' })
+  await phone.page.locator('#avatar.reading').waitFor()
+  await phone.open('agent:nova')
+  await phone.open('assistant')
+  expect([await phone.status(), await ring('reading')]).toEqual(['Reading the plan', 1])
 })
 
 test('a conversation that was cleared on another device leaves nothing of its turn', async ({

@@ -7,9 +7,9 @@ export let running = false
 /** The shell's runtime carries it. */
 export let nativeCallRunning = false
 export let starting = false
-/** The last call was stopped because the page was hidden. */
+/** A call was stopped because the page was hidden, and the user has not been told yet. */
 export let wasRunning = false
-/** The space key is recording a message, outside any call. */
+/** A message is being recorded while a key is held, outside any call. */
 export let pttRecording = false
 /** Moves on at every start and stop: whatever began under an older number is stale. */
 export let voiceStartGeneration = 0

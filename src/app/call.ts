@@ -11,7 +11,6 @@
  */
 
 import { setStatus } from '@/app/head-status'
-import { t } from '@/i18n'
 import { keepAwake } from '@/ui/silencer'
 import { CSW } from './call/deafness'
 import { type CallDeps, deps, setCallDeps } from './call/deps'
@@ -20,7 +19,7 @@ import { initPickup } from './call/pickup'
 import { listenToSpaceKey } from './call/space-key'
 import { endStartGrace, startVoice } from './call/start'
 import { hangUp, stopForBackground, stopVoice } from './call/stop'
-import { running, wasRunning } from './call-state'
+import { running, setWasRunning, wasRunning } from './call-state'
 import './call/call.css'
 
 export { micEnv } from './call/deps'
@@ -59,5 +58,6 @@ export function onPageVisible(): void {
   CSW.resume(Date.now())
   // The browser has dropped the lock of a call that went on in the background.
   if (running) keepAwake()
-  if (wasRunning) setStatus(t('voicecall.backagain'))
+  if (wasRunning) setStatus({ key: 'voicecall.backagain' })
+  setWasRunning(false)
 }

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { h } from '@/ui/dom'
 import { endThinking, initThinkLine, isThinking, onThinking, resetThinkLine, startThinking } from '@/ui/thinkline'
 import type { ReplyBooks } from '@/util/reply-books'
-import { _activity, beginSpeak, initHeadStatus, renderHead, setConn, setStatus } from './head-status'
+import { beginSpeak, initHeadStatus, renderHead, replaceStatus, setConn, setStatus } from './head-status'
 
 const fold = vi.hoisted(() => ({ text: '' }))
 vi.mock('@/ui/think-fold', () => ({
@@ -19,7 +19,6 @@ const said = () => `${statusEl.classList.contains('warn') ? '! ' : ''}${statusEl
 beforeEach(() => {
   vi.useFakeTimers()
   books = { replyingByBrain: {}, replyMeta: {}, queuedByBrain: {}, replyToByTurn: {} }
-  const setOrbState = () => {}
   initHeadStatus({
     condotEl: h('i'),
     statusEl,
@@ -28,10 +27,9 @@ beforeEach(() => {
     agentStatusOf: () => undefined,
     callStatusText: () => '',
     getDashReceived: () => true,
-    setOrbState,
     onConnChange() {},
   })
-  initThinkLine({ el: line, setStatus, getStatus: () => _activity, getOrbState: () => '', setOrbState })
+  initThinkLine({ el: line, setStatus, replaceStatus })
   resetThinkLine()
   setConn('connected')
   setStatus('')
@@ -74,7 +72,7 @@ test('only an open turn begins to speak, and the end of thinking leaves those wo
   startThinking()
   beginSpeak('assistant')
   expect(said()).toBe('Thinking…')
-  books.replyMeta.assistant = { startedAt: 0, activity: '', lastAt: 0, spoke: false }
+  books.replyMeta.assistant = { startedAt: 0, activity: '', lastAt: 0, reading: false, spoke: false }
   beginSpeak('assistant')
   endThinking(1)
   expect(said()).toBe("It's speaking…")

@@ -1,8 +1,12 @@
-/** The one sentence under the name in the chat header, and the connection dot. Activity always wins over the line's state. */
+/**
+ * The one sentence under the name in the chat header, the orb that goes with it, and the connection dot. Activity
+ * always wins over the line's state.
+ */
 
-import { t } from '@/i18n'
+import { type MessageKey, t, type Vars } from '@/i18n'
 import { activeBrain } from '@/net/active-brain'
 import { setAttr, setText } from '@/ui/dom'
+import { getOrbState, setOrbState, showTurn } from '@/ui/orb'
 import { endThinking, resetTurnSeals } from '@/ui/thinkline'
 import { dotted } from '@/util/agent-label'
 import { isAgentThread, isMasterId, sameThread } from '@/util/brain-id'
@@ -15,6 +19,9 @@ import type { ThreadId } from '@/wire/types'
 
 export type ConnState = 'connected' | 'connecting' | 'offline'
 
+/** A text of the catalogue, which is worded when the head is drawn; or an agent's own words. */
+export type HeadText = string | { key: MessageKey; vars?: Vars }
+
 export interface HeadStatusDeps {
   condotEl: HTMLElement
   statusEl: HTMLElement
@@ -23,9 +30,8 @@ export interface HeadStatusDeps {
   /** What the thread's agent is doing, if it has one. */
   agentStatusOf(thread: ThreadId): AgentStatus | undefined
   /** The resting text: empty outside a call. */
-  callStatusText(): string
+  callStatusText(): HeadText
   getDashReceived(): boolean
-  setOrbState(state: 'speaking'): void
   /** What `connLine` says may have changed. */
   onConnChange(): void
 }
@@ -35,6 +41,13 @@ interface StatusLine {
   warn: boolean
 }
 
+/** What the orb and the line say together. */
+const PHASES = {
+  listening: 'voicecall.listening',
+  thinking: 'voicecall.thinking',
+  speaking: 'head.replying',
+} as const
+
 const TICK_MS = 1000
 /** An outage is named with its length from here on, and with advice from the second mark. */
 const OUTAGE_NOTICED_MS = 30_000
@@ -42,8 +55,8 @@ const OUTAGE_LONG_MS = 180_000
 
 let deps: HeadStatusDeps
 /** What the assistant of the open thread is doing, and when that last changed. */
-export let _activity = ''
-export let _activityAt = 0
+let activity: HeadText = ''
+export let activityAt = 0
 let conn: ConnState = 'connecting'
 /** The first drop of the current outage; retries do not move it. */
 let outageSince = 0
@@ -53,10 +66,28 @@ export function initHeadStatus(record: HeadStatusDeps): void {
   deps = record
 }
 
-export function setStatus(text: string): void {
-  if (text !== _activity) _activityAt = Date.now()
-  _activity = text
+export function setStatus(text: HeadText): void {
+  if (worded(text) !== activityText()) activityAt = Date.now()
+  activity = text
   renderHead()
+}
+
+/** Puts `next` in the place of one of these texts. What another writer has put there meanwhile is theirs. */
+export function replaceStatus(keys: readonly MessageKey[], next: HeadText = ''): void {
+  if (saysOneOf(keys)) setStatus(next)
+}
+
+export function activityText(): string {
+  return worded(activity)
+}
+
+export function showPhase(phase: keyof typeof PHASES): void {
+  setStatus({ key: PHASES[phase] })
+  setOrbState(phase)
+}
+
+export function showsPhase(phase: keyof typeof PHASES): boolean {
+  return getOrbState() === phase && saysOneOf([PHASES[phase]])
 }
 
 export function setConn(state: ConnState): void {
@@ -95,9 +126,11 @@ export function connLine(): StatusLine & { state: ConnState } {
 export function showThreadStatus(): void {
   const { replyingByBrain, replyMeta } = deps.books
   const agent = deps.agentStatusOf(activeBrain)
-  if (agent?.busy) setStatus(agent.activity || t('head.replying'))
-  else if (!(activeBrain in replyingByBrain)) setStatus(deps.callStatusText())
-  else setStatus(t(replyMeta[activeBrain]?.spoke ? 'head.replying' : 'voicecall.thinking'))
+  const reply = activeBrain in replyingByBrain ? replyMeta[activeBrain] : undefined
+  const phase = reply?.spoke ? 'speaking' : 'thinking'
+  if (agent?.busy) setStatus(agent.activity || { key: PHASES.speaking })
+  else setStatus(reply ? reply.activity || { key: PHASES[phase] } : deps.callStatusText())
+  showTurn(reply ? (reply.reading ? 'reading' : phase) : '')
 }
 
 /** The first text or sound of a reply. Without an open turn nothing would ever take the words back, so none are said. */
@@ -105,20 +138,20 @@ export function beginSpeak(thread: ThreadId): void {
   const reply = deps.books.replyMeta[thread]
   if (reply) reply.lastAt = Date.now()
   if (!reply || reply.spoke) return
-  reply.spoke = true
+  Object.assign(reply, { spoke: true, activity: '', reading: false })
   if (isMasterId(thread)) endThinking()
   if (!sameThread(thread, activeBrain)) return
-  setStatus(t('head.replying'))
-  deps.setOrbState('speaking')
+  showPhase('speaking')
 }
 
 function headStatusLine(agentOffline: boolean): StatusLine {
   const line = connLine()
-  if (!_activity && line.warn) return line
-  if (!_activity && agentOffline) return { text: t('head.computer_offline'), warn: true }
+  const now = activityText()
+  if (!now && line.warn) return line
+  if (!now && agentOffline) return { text: t('head.computer_offline'), warn: true }
   const queued = deps.books.queuedByBrain[activeBrain] ?? 0
-  const waiting = queued > 0 && (_activity || activeBrain in deps.books.replyingByBrain)
-  const text = waiting ? dotted(_activity || t('head.busy'), t('head.queued_n', { n: queued })) : _activity || line.text
+  const waiting = queued > 0 && (now || activeBrain in deps.books.replyingByBrain)
+  const text = waiting ? dotted(now || t('head.busy'), t('head.queued_n', { n: queued })) : now || line.text
   return { text, warn: false }
 }
 
@@ -126,6 +159,14 @@ function headStatusLine(agentOffline: boolean): StatusLine {
 function activeAgentOffline(): boolean {
   if (!isAgentThread(activeBrain) || !deps.getDashReceived()) return false
   return !agentRowOf(activeBrain)?.online
+}
+
+function saysOneOf(keys: readonly MessageKey[]): boolean {
+  return typeof activity === 'object' && keys.includes(activity.key)
+}
+
+function worded(text: HeadText): string {
+  return typeof text === 'string' ? text : t(text.key, text.vars)
 }
 
 function showConn(): void {

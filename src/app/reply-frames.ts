@@ -3,6 +3,7 @@
 import { t } from '@/i18n'
 import type { MsgFate, Receipt } from '@/ui/msg-fate'
 import { toast } from '@/ui/notify'
+import { setOrbState } from '@/ui/orb'
 import { isStopped, syncSendMode } from '@/ui/reply-stop'
 import { endThinking, onThinking, startThinking } from '@/ui/thinkline'
 import { agentThread, brainOf, isMasterId, sameThread } from '@/util/brain-id'
@@ -12,7 +13,7 @@ import type { ReplyBooks, ReplyMeta } from '@/util/reply-books'
 import { table } from '@/util/table'
 import { FRAME } from '@/wire/frames'
 import type { Down, FrameHandlers, ThreadId, TurnId } from '@/wire/types'
-import { renderHead, setStatus, showThreadStatus } from './head-status'
+import { renderHead, setStatus, showPhase, showThreadStatus } from './head-status'
 import { type ContentDeps, contentFrames, initContent } from './reply-frames/content'
 import { activeBrain } from './thread'
 
@@ -23,7 +24,6 @@ export interface ReplyFramesDeps extends ContentDeps {
   replyBooks: ReplyBooks
   getAgentName(agentId: string): string
   agentIsBusy(thread: ThreadId): boolean
-  setOrbState(state: '' | 'thinking' | 'reading'): void
   /** Every log line of every agent. */
   noteTaskLog(frame: Down<'task_log'>): void
 }
@@ -123,10 +123,7 @@ function onReplyStart({ brain, turn, replyTo }: Down<'reply_start'>): void {
 
   if (!isOpen(thread)) return
   if (isMasterId(thread)) startThinking()
-  else {
-    setStatus(t('voicecall.thinking'))
-    deps.setOrbState('thinking')
-  }
+  else showPhase('thinking')
 }
 
 function onReplyEnd({ brain, turn }: Down<'reply_end'>): void {
@@ -153,9 +150,7 @@ function stopReplying(thread: ThreadId): void {
   const { replyingByBrain, replyMeta } = deps.replyBooks
   delete replyingByBrain[thread]
   delete replyMeta[thread]
-  if (!isOpen(thread)) return
-  showThreadStatus()
-  deps.setOrbState('')
+  if (isOpen(thread)) showThreadStatus()
 }
 
 function settle(thread: ThreadId): void {
@@ -184,14 +179,15 @@ function onReceipt(receipt: Receipt): void {
 
 function onDoing({ brain, text = '', agent, act }: Down<'doing'>): void {
   const thread = brain || activeBrain
-  const { replyMeta } = deps.replyBooks
-  replyMeta[thread] ??= newMeta()
-  replyMeta[thread].activity = text
-  replyMeta[thread].lastAt = Date.now()
-  if (!isOpen(thread)) return
+  const reply = deps.replyBooks.replyMeta[thread] ?? newMeta()
+  deps.replyBooks.replyMeta[thread] = reply
   const dispatch = agent && t('dispatch.to', { name: deps.getAgentName(agent) || t('list.mycomputer') })
-  setStatus(dispatch ? t('doing.with_agent', { text, dispatch }) : text)
-  if (act === 'reading') deps.setOrbState('reading')
+  reply.activity = dispatch ? t('doing.with_agent', { text, dispatch }) : text
+  reply.lastAt = Date.now()
+  reply.reading ||= act === 'reading'
+  if (!isOpen(thread)) return
+  setStatus(reply.activity)
+  if (act === 'reading') setOrbState('reading')
 }
 
 /** Only the cloud assistant's thinking is shown, and only until its reply begins. */
@@ -210,7 +206,7 @@ function noteSignOfLife(thread: ThreadId): void {
 
 function newMeta(): ReplyMeta {
   const now = Date.now()
-  return { startedAt: now, lastAt: now, activity: '', spoke: false }
+  return { startedAt: now, lastAt: now, activity: '', reading: false, spoke: false }
 }
 
 /** Only such a turn can be ended on its own; a `reply_end` without a number ends all of the thread's. */

@@ -41,7 +41,6 @@ beforeEach(() => {
     agentStatusOf: () => undefined,
     callStatusText: () => '',
     getDashReceived: () => true,
-    setOrbState: nothing,
     onConnChange: nothing,
   })
   setActiveBrain('agent:a')

@@ -17,7 +17,7 @@ function nativeCall(answer: () => Promise<unknown>, pickup = 'v1') {
   const nothing = () => {}
   const controller = createCallPickup({
     ...world,
-    ...{ interrupt: nothing, setStatus: nothing, riding: nothing, onShellSent: nothing },
+    ...{ interrupt: nothing, setStatus: nothing, showPhase: nothing, riding: nothing, onShellSent: nothing },
     ...{ onPickup: nothing, syncNative: nothing },
     alive: () => true,
     blocked: () => world.blocked,
@@ -66,10 +66,10 @@ test('the shell drops a hold when the mode changes or the call ends, and records
 
 test('an older shell, which cannot hold, is given no orders', () => {
   const { controller, world } = nativeCall(async () => ({}), '')
-  expect([controller.inCall(), controller.press(), controller.statusText(), world.orders]).toEqual([
+  expect([controller.inCall(), controller.press(), controller.statusKey(), world.orders]).toEqual([
     false,
     false,
-    '',
+    undefined,
     [],
   ])
 })

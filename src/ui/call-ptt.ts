@@ -3,7 +3,8 @@
  * really off. A web call lends its detector's frames to the hold; in a native call the shell records and sends.
  */
 
-import { t } from '@/i18n'
+import type { HeadText } from '@/app/head-status'
+import { type MessageKey, t } from '@/i18n'
 import { local } from '@/net/storage'
 import { reportVoiceError } from '@/net/voice-report'
 import { mayFail } from '@/util/attempt'
@@ -28,8 +29,9 @@ export interface PickupDeps {
   blocked(): boolean
   /** Silences the assistant, as speaking over it does. */
   interrupt(): void
-  setStatus(text: string): void
-  phaseStatus(): string
+  setStatus(text: HeadText): void
+  phaseStatus(): HeadText
+  showPhase(phase: 'listening' | 'thinking'): void
   riding(on: boolean): void
   /** The shell has sent a held message, perhaps without the attachments. */
   onShellSent(): void
@@ -72,7 +74,7 @@ export function createCallPickup(deps: PickupDeps) {
     else deps.setMic(mode === 'live')
     refreshStatus()
     // Not a toast: in the shell that would lie behind the native surface.
-    deps.setStatus(t(mode === 'ptt' ? 'pickup.to_ptt' : 'pickup.to_live'))
+    deps.setStatus({ key: mode === 'ptt' ? 'pickup.to_ptt' : 'pickup.to_live' })
     clearTimeout(flashTimer)
     flashTimer = window.setTimeout(refreshStatus, FLASH_MS)
     return mode
@@ -110,8 +112,7 @@ export function createCallPickup(deps: PickupDeps) {
     showHold()
     deps.riding(true)
     deps.interrupt()
-    setOrbState('listening')
-    refreshStatus()
+    deps.showPhase('listening')
     if (native) void tellShell({ holding: true })
     else deps.setMic(true)
     return true
@@ -125,7 +126,7 @@ export function createCallPickup(deps: PickupDeps) {
     if (native) return takeShellAnswer(await tellShell())
     refreshStatus()
     if (deps.blocked() || !acceptHeld(samples)) return ''
-    showThinking()
+    deps.showPhase('thinking')
     const id = await deps.send(samples)
     // A hint that belongs to the next hold stays.
     if (id && !held) toast(t('ptt.sent'))
@@ -140,13 +141,14 @@ export function createCallPickup(deps: PickupDeps) {
     return true
   }
 
-  function statusText(): string {
-    return isPtt() ? t(held ? 'voicecall.listening' : 'voicecall.ptt_idle') : ''
+  /** Hold-to-talk has words of its own for the call's status. */
+  function statusKey(): MessageKey | undefined {
+    if (isPtt()) return held ? 'voicecall.listening' : 'voicecall.ptt_idle'
   }
 
   function refreshStatus(): void {
     if (!inCall()) return
-    deps.setStatus(statusText() || deps.phaseStatus())
+    deps.setStatus(deps.phaseStatus())
     if (isPtt() && !held) setOrbState('')
   }
 
@@ -156,7 +158,7 @@ export function createCallPickup(deps: PickupDeps) {
     if (sent || queued === true) SFX.sendVoice()
     if (sent) {
       deps.onShellSent()
-      showThinking()
+      deps.showPhase('thinking')
       toast(t('ptt.sent'))
       return 'native'
     }
@@ -188,11 +190,6 @@ export function createCallPickup(deps: PickupDeps) {
     redraw()
   }
 
-  function showThinking(): void {
-    deps.setStatus(t('voicecall.thinking'))
-    setOrbState('thinking')
-  }
-
   /** The shell carries its orders out in the order in which they were given. */
   async function tellShell({ holding = false, cancel = false } = {}): Promise<Record<string, unknown>> {
     return asRecord(await mayFail('pickup', () => deps.nativePickup({ mode, holding, cancel })))
@@ -220,7 +217,7 @@ export function createCallPickup(deps: PickupDeps) {
     press,
     release,
     cancel,
-    statusText,
+    statusKey,
     relabel: redraw,
   }
 }

@@ -40,9 +40,14 @@ export function setOrbState(next: OrbState = ''): void {
   dispatchEvent(new CustomEvent('uvra:orbstate', { detail: { state } }))
 }
 
-/** For a turn whose end will not be heard here. That the user is speaking stays true. */
+/** For the assistant's side of a turn. That the user is speaking is the stronger fact. */
+export function showTurn(next: OrbState): void {
+  if (state !== 'listening' && state !== next) setOrbState(next)
+}
+
+/** The turn is over, or its end will not be heard here. */
 export function restOrb(): void {
-  if (state && state !== 'listening') setOrbState('')
+  showTurn('')
 }
 onWipe('header', restOrb)
 

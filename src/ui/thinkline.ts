@@ -3,22 +3,22 @@
  * thought in a faint line under it, and all thoughts so far in a fold at the end of the log.
  */
 
-import { t } from '@/i18n'
+import type { MessageKey } from '@/i18n'
 import { isMasterId } from '@/util/brain-id'
 import { trimSet } from '@/util/misc'
 import { onThreadCleared } from '@/util/thread-cleared'
 import { rootTurn } from '@/util/turn-id'
 import { onWipe } from '@/util/wipe'
 import type { TurnId } from '@/wire/types'
+import { getOrbState, restOrb, showTurn } from './orb'
 import { dropLiveThink, liveThinkFold } from './think-fold'
 
 export interface ThinkLineDeps {
   el: HTMLElement
   /** The header's activity text. */
-  setStatus(text: string): void
-  getStatus(): string
-  getOrbState(): string
-  setOrbState(state: 'thinking' | ''): void
+  setStatus(text: { key: MessageKey }): void
+  /** Takes it back, unless another writer has put theirs there meanwhile. */
+  replaceStatus(keys: readonly MessageKey[]): void
 }
 
 const LINE_MAX_CHARS = 240
@@ -29,10 +29,10 @@ const FADE_MS = 320
 /** The end of a turn that another device began never reaches us, so its thoughts are believed only this long. */
 const TRUST_MS = 45_000
 const SEALED_MAX = 64
+const LABEL = 'voicecall.thinking'
 
 let deps: ThinkLineDeps
-/** The header text that we wrote; "" while nobody thinks. */
-let label = ''
+let lit = false
 /** The turn is our own, and its end will come. */
 let pinned = false
 let lastAt = 0
@@ -74,17 +74,16 @@ export function endThinking(seal?: TurnId | true): void {
   deps.el.classList.remove('show')
   clearTimeout(fadeTimer)
   fadeTimer = window.setTimeout(() => deps.el.replaceChildren(), FADE_MS)
-  if (!label) return
-  // What another writer has put there meanwhile is theirs.
-  if (deps.getStatus() === label) deps.setStatus('')
-  if (deps.getOrbState() === 'thinking') deps.setOrbState('')
-  label = ''
+  if (!lit) return
+  lit = false
+  deps.replaceStatus([LABEL])
+  if (getOrbState() === 'thinking') restOrb()
 }
 
 /** Asking is also what ends a state that is no longer believed. */
 export function isThinking(): boolean {
-  if (label && !pinned && Date.now() - lastAt >= TRUST_MS) endThinking()
-  return label !== ''
+  if (lit && !pinned && Date.now() - lastAt >= TRUST_MS) endThinking()
+  return lit
 }
 
 /** A restarted cloud counts its turns from the beginning, so seals hold for one connection. */
@@ -104,11 +103,10 @@ onThreadCleared((thread) => isMasterId(thread) && endThinking())
 
 function lightUp(): void {
   lastAt = Date.now()
-  if (label) return
-  label = t('voicecall.thinking')
-  deps.setStatus(label)
-  // That the user is speaking is the stronger fact.
-  if (deps.getOrbState() !== 'listening') deps.setOrbState('thinking')
+  if (lit) return
+  lit = true
+  deps.setStatus({ key: LABEL })
+  showTurn('thinking')
 }
 
 function isSealed(turn: TurnId | undefined): boolean {

@@ -12,8 +12,10 @@ export interface OpenTurn {
 
 export interface ReplyMeta {
   startedAt: number
-  /** What the assistant says it is doing. */
+  /** What the assistant says it is doing, until it speaks. */
   activity: string
+  /** It reads. */
+  reading: boolean
   /** When the last frame of the reply came. */
   lastAt: number
   /** The turn's first text or sound has arrived. */

@@ -1,6 +1,6 @@
 /**
- * The backstop for the header's activity text, which has many writers and no owner. The rule can only ever clear:
- * a wrong yes costs one line, which the next frame lights again.
+ * The backstop for the header's activity text: an end that never came would leave it there for good. The rule can only
+ * ever clear: a wrong yes costs one line, which the next frame lights again.
  */
 
 export interface StatusFacts {

@@ -3,16 +3,16 @@
 import { t } from '@/i18n'
 import { setAttr, setText } from '@/ui/dom'
 import { running, starting } from '../call-state'
-import { _activity, setStatus } from '../head-status'
+import { type HeadText, replaceStatus } from '../head-status'
 import { deps } from './deps'
 import { CALLPTT } from './pickup'
 
 const PHASE_KEYS = ['voicecall.incall', 'voicecall.starting', 'voicecall.ptt_idle'] as const
 
 /** The status line's resting text: empty outside a call. */
-export function callStatusText(): string {
-  if (running) return CALLPTT.statusText() || t('voicecall.incall')
-  return starting ? t('voicecall.starting') : ''
+export function callStatusText(): HeadText {
+  if (running) return { key: CALLPTT.statusKey() ?? 'voicecall.incall' }
+  return starting ? { key: 'voicecall.starting' } : ''
 }
 
 export function updateOrb(): void {
@@ -27,5 +27,5 @@ export function updateOrb(): void {
   orb.classList.toggle('starting', starting && !running)
   NCI.sync()
   // The words of a phase that is over must not stay; whatever else stands there is somebody else's.
-  if (PHASE_KEYS.some((phase) => t(phase) === _activity)) setStatus(callStatusText())
+  replaceStatus(PHASE_KEYS, callStatusText())
 }

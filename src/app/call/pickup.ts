@@ -6,7 +6,7 @@ import { type CallPickup, createCallPickup } from '@/ui/call-ptt'
 import { hasStaged, markStagedRiding } from '@/ui/staged'
 import { FRAME } from '@/wire/frames'
 import { nativeCallRunning, running, voiceStartGeneration } from '../call-state'
-import { setStatus } from '../head-status'
+import { setStatus, showPhase } from '../head-status'
 import { aiIsSpeaking, stopPlayback } from '../playback'
 import { trayStayedHint } from '../voice-ride'
 import { pushVoiceInput } from '../voice-uplink'
@@ -27,6 +27,7 @@ export function initPickup(): void {
     interrupt: interruptForHold,
     setStatus,
     phaseStatus: callStatusText,
+    showPhase,
     riding: markStagedRiding,
     onShellSent() {
       if (!deps.NVC.voiceRideCapability() && hasStaged()) trayStayedHint()

@@ -114,12 +114,16 @@ test.each(WAITS.flatMap((at) => CHANGES.map((row) => ({ at, ...row }))))(
   },
 )
 
-test('a call that the background ended is offered again, but not to the next person', async () => {
+test('a call that the background ended is offered again, once, and not to the next person', async () => {
+  const offers = () => JSON.stringify(vi.mocked(setStatus).mock.calls).split('voicecall.backagain').length - 1
+  vi.mocked(setStatus).mockClear()
   await startVoice()
   sleepAndWake()
-  expect(setStatus).toHaveBeenLastCalledWith(t('voicecall.backagain'))
-  runWipeStep('voice uplink')
-  vi.mocked(setStatus).mockClear()
   sleepAndWake()
-  expect(setStatus).not.toHaveBeenCalled()
+  expect(offers()).toBe(1)
+  await startVoice()
+  setHidden(true)
+  runWipeStep('voice uplink')
+  setHidden(false)
+  expect(offers()).toBe(1)
 })

@@ -106,7 +106,7 @@ async function startWebCall(generation: number): Promise<void> {
     void flushNativeTerminalDiagnostics()
   }
 
-  setStatus(t('voicecall.starting'))
+  setStatus({ key: 'voicecall.starting' })
   deps.ensureSession()
   // All sound wakes now, while the tap still counts. Listening does not have to wait for what plays.
   const listening = openWebCall(generation).listen()

@@ -4,7 +4,7 @@ import { t } from '@/i18n'
 import { createDetector, type Detector, loadDetector } from '@/net/detector'
 import { newClientMessageId } from '@/net/message-id'
 import { wsSend } from '@/net/ws'
-import { getOrbState, pushOrbAudio, setOrbState } from '@/ui/orb'
+import { pushOrbAudio, setOrbState } from '@/ui/orb'
 import { recOff, recOn } from '@/ui/rec-indicator'
 import { SFX } from '@/ui/sfx'
 import { waitForVad, withTimeout } from '@/util/async-wait'
@@ -13,7 +13,7 @@ import { createTurnGroup, type TurnGroup } from '@/util/speech-onset'
 import { sendGroupEnd } from '@/util/voice-group-end'
 import { running, voiceStartGeneration } from '../call-state'
 import { callVadStream } from '../call-vad-stream'
-import { setStatus } from '../head-status'
+import { setStatus, showPhase, showsPhase } from '../head-status'
 import { getMicStream, requireMicrophoneAccess, stopTracks } from '../mic'
 import { aiIsSpeaking, interruptLiveSpeech } from '../playback'
 import { beginContinuousVoice, closeContinuousGroup } from '../voice-uplink'
@@ -61,7 +61,7 @@ export function openWebCall(generation: number): WebCall {
       onFrameProcessed(probability, frame) {
         if (!current() || stopIfBlocked()) return
         // The reply that was talked over ends a moment later, and would put orb and status line to rest.
-        if ((capture.streaming() || CALLPTT.holding()) && getOrbState() !== 'listening') showListening()
+        if ((capture.streaming() || CALLPTT.holding()) && !showsPhase('listening')) showListening()
         if (CALLPTT.frame(frame)) return
         capture.onFrameProcessed(probability, frame)
         pushOrbAudio(frame)
@@ -132,12 +132,11 @@ function captureInto(group: TurnGroup, generation: number, allowed: () => boolea
     listening: showListening,
     thinking() {
       recOff()
-      setStatus(t('voicecall.thinking'))
-      setOrbState('thinking')
+      showPhase('thinking')
       SFX.sendVoice()
     },
     failed() {
-      setStatus(t('voicecall.incall'))
+      setStatus({ key: 'voicecall.incall' })
       setOrbState('listening')
     },
   })
@@ -145,6 +144,5 @@ function captureInto(group: TurnGroup, generation: number, allowed: () => boolea
 
 function showListening(): void {
   recOn()
-  setStatus(t('voicecall.listening'))
-  setOrbState('listening')
+  showPhase('listening')
 }

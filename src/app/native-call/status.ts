@@ -3,8 +3,8 @@
 import { t } from '@/i18n'
 import { setError } from '@/ui/notify'
 import { setOrbState } from '@/ui/orb'
-import { CALLPTT, CSW } from '../call'
-import { setConn, setStatus } from '../head-status'
+import { CALLPTT, CSW, callStatusText } from '../call'
+import { setConn, setStatus, showPhase } from '../head-status'
 import { clearNativeHydratedSessionReset, setNativeHydratedSessionReset } from '../text-send'
 import { type Call, deps, ERROR_MS } from './ownership'
 import type { NativeCallSnapshot } from './runtime'
@@ -43,20 +43,18 @@ export function applyNativeSnapshotState(call: Call, snapshot: NativeCallSnapsho
       ? 'unknown'
       : state || (connected ? 'listening' : 'unknown')
   if (show(shown)) return
-  if (connected) setStatus(t('voicecall.incall'))
+  if (connected) setStatus(callStatusText())
   else setConn('connecting')
 }
 
 /** False for a state that has no look of its own. */
 function show(state: string): boolean {
   if (state === 'listening') {
-    setStatus(CALLPTT.statusText() || t('voicecall.incall'))
+    setStatus(callStatusText())
     // Between two holds the microphone is really off.
     setOrbState(CALLPTT.isPtt() && !CALLPTT.holding() ? '' : state)
-  } else if (state === 'thinking' || state === 'speaking') {
-    setStatus(t(state === 'thinking' ? 'voicecall.thinking' : 'head.replying'))
-    setOrbState(state)
-  } else if (NOT_READY.includes(state)) setConn('connecting')
+  } else if (state === 'thinking' || state === 'speaking') showPhase(state)
+  else if (NOT_READY.includes(state)) setConn('connecting')
   else if (state === 'reauth') deps.reauth()
   else return false
   return true

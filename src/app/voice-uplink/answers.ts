@@ -3,11 +3,10 @@
 import { activeBrain, isOpenThread } from '@/net/active-brain'
 import { recVoiceDur } from '@/net/voice-meta'
 import type { MsgFate } from '@/ui/msg-fate'
-import { setOrbState } from '@/ui/orb'
 import { endThinking } from '@/ui/thinkline'
 import { isMasterId } from '@/util/brain-id'
 import type { HistEntry } from '@/util/hist-entry'
-import type { Down } from '@/wire/types'
+import type { Down, ThreadId } from '@/wire/types'
 import { showThreadStatus } from '../head-status'
 import { addLive, hist } from '../thread'
 import { messages, pendingUserVoice, removeVoice, settleVoiceSend, type VoiceMessage } from './messages'
@@ -52,16 +51,19 @@ export function onNoInput({ brain, clientMessageId = '' }: Down<'noinput'>): voi
     settleVoiceSend(message)
     removeVoice(message)
   }
-  if (isMasterId(thread)) endThinking()
-  if (!isOpenThread(thread)) return
-  setOrbState('')
-  showThreadStatus()
+  expectNoTurn(thread)
 }
 
 export function failPendingVoiceByErrorFrame({ clientMessageId = '' }: Down<'error'>): void {
   const message = messages.get(clientMessageId)
   if (!message || !pendingUserVoice.delete(message)) return
   failVoiceSend(message, 'voice_send_error_frame', { r1: true, r2: true, r3: true })
+  expectNoTurn(message.brain)
+}
+
+function expectNoTurn(thread: ThreadId): void {
+  if (isMasterId(thread)) endThinking()
+  if (isOpenThread(thread)) showThreadStatus()
 }
 
 function fill({ face }: VoiceMessage, entry: HistEntry): void {

@@ -1,12 +1,12 @@
 /** Thread ids and names, and the lines of the chat header. */
 
 import { nativeCallRunning } from '@/app/call-state'
-import { _activity, _activityAt, connLine, initHeadStatus, setStatus } from '@/app/head-status'
+import { activityAt, activityText, connLine, initHeadStatus, replaceStatus, setStatus } from '@/app/head-status'
 import { onLangChange } from '@/app/on-lang'
 import { activeBrain } from '@/app/thread'
 import { byId, setText } from '@/ui/dom'
 import { renderMyComputersEntry } from '@/ui/my-computers'
-import { getOrbState, initOrb, setOrbState } from '@/ui/orb'
+import { initOrb } from '@/ui/orb'
 import { initThinkLine, isThinking } from '@/ui/thinkline'
 import { agentIdOf, initBrainId } from '@/util/brain-id'
 import { initBrainName } from '@/util/brain-name'
@@ -31,10 +31,9 @@ export function wireHeader(): void {
     agentStatusOf: (thread) => agentStatusMap[agentIdOf(thread)],
     callStatusText: () => call.now?.callStatusText() ?? '',
     getDashReceived: () => root.dashReceived,
-    setOrbState,
     onConnChange: showLineElsewhere,
   })
-  initThinkLine({ el: byId('thinkline'), setStatus, getStatus: () => _activity, getOrbState, setOrbState })
+  initThinkLine({ el: byId('thinkline'), setStatus, replaceStatus })
   byId('speaktoggle').onclick = () => voiceSettings.use((block) => void block.toggleSpeak())
   onLangChange(showLineElsewhere)
   setInterval(clearStaleStatus, STALE_CHECK_MS)
@@ -49,8 +48,8 @@ function showLineElsewhere(): void {
 function clearStaleStatus(): void {
   const stale = shouldClearStaleStatus({
     thinking: isThinking(),
-    activity: _activity,
-    sinceMs: Date.now() - _activityAt,
+    activity: activityText(),
+    sinceMs: Date.now() - activityAt,
     speaking: aiIsSpeaking() || (nativeCallRunning && nativeCall.now?.nativeSpeaking === true),
     replying: activeBrain in replyBooks.replyingByBrain,
     agentBusy: agentStatusMap[agentIdOf(activeBrain)]?.busy === true,

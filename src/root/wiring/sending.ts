@@ -5,7 +5,6 @@ import { initReplyFrames } from '@/app/reply-frames'
 import { initNewSession, initTextSend } from '@/app/text-send'
 import { uplinkBrain } from '@/app/thread'
 import { byId } from '@/ui/dom'
-import { setOrbState } from '@/ui/orb'
 import { initReplyStop } from '@/ui/reply-stop'
 import { SFX } from '@/ui/sfx'
 import { agentIdOf } from '@/util/brain-id'
@@ -37,7 +36,6 @@ export function wireSending(): void {
     replyBooks,
     getAgentName,
     agentIsBusy,
-    setOrbState,
     SFX,
   })
   initTextSend({

@@ -14,7 +14,6 @@ import { initJumpBottom } from '@/ui/jump-bottom'
 import { onLogChange } from '@/ui/log-patch'
 import { initMsgMenu } from '@/ui/msg-menu'
 import { renderMyComputersEntry } from '@/ui/my-computers'
-import { restOrb } from '@/ui/orb'
 import { syncSendMode } from '@/ui/reply-stop'
 import { endThinking } from '@/ui/thinkline'
 import { urlTail } from '@/util/hist-entry'
@@ -66,7 +65,6 @@ export function wireThreads(): void {
 function showOwnStatus(): void {
   // The cloud assistant's thoughts must not stay under an agent's name.
   endThinking()
-  restOrb()
   showThreadStatus()
 }
 
@@ -76,7 +74,6 @@ onThreadCleared((thread) => queueMicrotask(() => showCleared(thread)))
 function showCleared(thread: ThreadId): void {
   agentLiveChanged()
   if (!isOpenThread(thread)) return
-  restOrb()
   showThreadStatus()
   syncSendMode()
   renderThread()
