@@ -243,7 +243,7 @@ test('a token in a link is named or ignored, and never stays in the address or t
   const sheet = page.getByRole('alertdialog')
   const records = () => page.evaluate(() => `${location.href} ${JSON.stringify(performance.getEntries())}`)
   await sheet.getByText('stranger@uvra.test').waitFor()
-  await page.keyboard.press('Escape')
+  await sheet.getByText('Cancel').click()
 
   const refused = page.waitForResponse((response) => response.status() === 401)
   await page.evaluate(() => location.assign('#auth_token=junk'))

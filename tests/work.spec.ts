@@ -1,7 +1,8 @@
 /** Watching an agent work, and answering it: steps, narration, diffs, questions, background tasks, stopping. */
 
+import { proposeStopAll } from '../cloud/work/stop-all'
 import { signIn } from './support/account'
-import { type Cloud, type Device, expect, test } from './support/journey'
+import { type Cloud, type Device, expect, stopClock, test } from './support/journey'
 
 const textsOf = ({ page }: Device, selector: string) => page.locator(selector).allTextContents()
 const key = ({ page }: Device, name: string) => page.getByRole('button', { name, exact: true })
@@ -120,15 +121,41 @@ test('a question is answered on one device, and gone on the other', async ({ clo
   expect(await first).toBe(true)
   await expect.poll(() => textsOf(desktop, '.ah-handoff .ah-btn')).toEqual(['Skip it', "I've done it"])
 
-  // The key is deaf for a moment, so the tap is repeated until it is heard.
-  await expect
-    .poll(async () => {
-      await desktop.page.evaluate(() => document.querySelector<HTMLElement>('.ah-primary')?.click())
-      return cloud.me.work.questions.size
-    })
-    .toBe(0)
+  await key(desktop, 'Skip it').click()
   expect([await second, cloud.journal.frames('ultra_human_decision').length]).toEqual([false, 2])
   await phone.page.locator('#askhuman').waitFor({ state: 'hidden' })
+})
+
+test.for<[what: string, key: string, ask: (cloud: Cloud, phone: Device) => unknown]>([
+  ['A question', 'Allow', (cloud) => void cloud.ask('May I?')],
+  ['A stop of everything', 'Confirm stop', ({ me }) => proposeStopAll(me)],
+  [
+    'The key that stops a task',
+    'Stop it',
+    ({ me, faults }) =>
+      faults.send({ type: 'dispatch_live', reqId: 'r', task: 'Figures', state: 'running', at: me.clock.now() }),
+  ],
+  [
+    'A link into another account',
+    'Sign in',
+    (cloud, { page }) =>
+      page.evaluate((token) => location.assign(`#auth_token=${token}`), cloud.token(cloud.account())),
+  ],
+])('%s takes no tap and no key that was meant for something else', async ([, name, ask], { cloud, device }) => {
+  const phone = await device({ fakeClock: true })
+  const { page } = phone
+  cloud.background({ agentId: 'juno', kind: 'team', name: 'Figures' })
+  await phone.open('assistant')
+  await stopClock(phone)
+  await ask(cloud, phone)
+  await key(phone, name).click({ force: true })
+  await key(phone, name).press('Enter')
+  await page.keyboard.press('Escape')
+  await page.clock.runFor(600)
+  expect(await key(phone, name).isEnabled()).toBe(true)
+
+  await key(phone, name).click()
+  await key(phone, name).waitFor({ state: 'hidden' })
 })
 
 test('a background team is looked into and stopped', async ({ cloud, phone }) => {

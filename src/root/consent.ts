@@ -6,6 +6,7 @@ import { initConsentWeb } from '@/ui/consent-web'
 import { holdDialog } from '@/ui/dialog'
 import { byId } from '@/ui/dom'
 import { goToList } from '@/ui/tabnav'
+import { hearOnceRead } from '@/ui/unasked'
 import { attempt } from '@/util/attempt'
 import { onWipe } from '@/util/wipe'
 
@@ -41,7 +42,11 @@ export function showConsent(review: boolean): void {
 
 export function enforceConsentGate(): void {
   if (hasAiConsent()) hideConsent()
-  else showConsent(false)
+  else {
+    showConsent(false)
+    // It takes the place of the key that sends.
+    hearOnceRead(byId('consentgate'))
+  }
 }
 
 /** Consent belongs to the person: the next one on this device gives it again. */

@@ -13,19 +13,20 @@ const ask = (reqId: string, more?: object) => pushAsk(frame('ultra_ask_human', {
 const shown = () => textsOf('.ah-line, .ah-more:not(:empty)')
 const answered = () => world.sent.map((sent) => 'reqId' in sent && sent.reqId)
 
-test.each<[string, () => unknown]>([
-  ['was waiting', () => ask('b')],
-  ['comes right after the answer', () => setTimeout(() => ask('b'), 100)],
-])('a double tap does not allow a question that %s', async (_, second) => {
+test('a tap answers no question that has just come, nor the next one in its place', async () => {
+  const key = () => document.querySelector<HTMLElement>(ALLOW)
   ask('a')
-  second()
-  await tap(ALLOW)
-  await pass(599)
-  await tap(ALLOW)
-  expect([answered(), shown()]).toEqual([['a'], ['b']])
-  await pass(101)
-  await tap(ALLOW)
-  expect(answered()).toEqual(['a', 'b'])
+  ask('b')
+  for (const reqId of ['a', 'b']) {
+    const before = answered()
+    await pass(599)
+    key()?.click()
+    expect([answered(), key()?.ariaDisabled]).toEqual([before, 'true'])
+    await pass(1)
+    key()?.click()
+    await pass(0)
+    expect(answered()).toEqual([...before, reqId])
+  }
 })
 
 test('a key outlives a change of the count, and answers no question but its own', async () => {

@@ -9,6 +9,7 @@ import { actions } from './agent-actions'
 import { standAboveDialogs } from './dialog'
 import { h, setText } from './dom'
 import { toast } from './notify'
+import { hearOnceRead } from './unasked'
 import './askhuman.css'
 
 interface Question {
@@ -20,8 +21,6 @@ interface Question {
 }
 
 export const ASK_CLIENT_TTL_MS = 120_000
-/** The second half of a double tap must not answer a question that nobody has read. */
-const UNREAD_MS = 600
 const NOTICE_MS = 6000
 
 const labels = { 'aria-labelledby': 'ah-tag', 'aria-describedby': 'ah-body' }
@@ -40,8 +39,6 @@ const more = h('span', { class: 'ah-more' })
 let queue: Question[] = []
 let shown: Question | undefined
 let sending: Question | undefined
-let lastLeftAt = Number.NEGATIVE_INFINITY
-let deafUntil = 0
 /** Where the keyboard was before it came to the bar. */
 let cameFrom: HTMLElement | undefined
 
@@ -88,7 +85,6 @@ export function renderAskHuman(): void {
 export function resetAskHuman(): void {
   sending = undefined
   keepOnly(() => false)
-  lastLeftAt = Number.NEGATIVE_INFINITY
 }
 onWipe('approval requests', resetAskHuman)
 
@@ -107,9 +103,6 @@ function draw(): void {
     drawCount()
     return
   }
-  const now = performance.now()
-  if (shown) lastLeftAt = now
-  deafUntil = now - lastLeftAt < UNREAD_MS ? now + UNREAD_MS : 0
   shown = queue[0]
   renderAskHuman()
 }
@@ -127,6 +120,8 @@ function partsOf(asked: Question): HTMLElement[] {
     const look = { class: primary ? 'ah-btn ah-primary' : 'ah-btn', 'data-allow': Number(allow) }
     return h('button', { ...look, onclick: () => void answer(asked, allow) }, label)
   })
+  const acts = h('div', { class: 'ah-acts' }, ...keys)
+  hearOnceRead(acts)
   return [
     h('div', { class: 'ah-hd' }, tag, more),
     h(
@@ -135,12 +130,12 @@ function partsOf(asked: Question): HTMLElement[] {
       ...lines.map((line) => h('div', { class: 'ah-line', dir: 'auto' }, line)),
     ),
     h('div', { class: 'ah-risk' }, rules.noticeFor(kind, lookUp)),
-    h('div', { class: 'ah-acts' }, ...keys),
+    acts,
   ]
 }
 
 async function answer(asked: Question, allow: boolean): Promise<void> {
-  if (asked !== shown || sending || performance.now() < deafUntil || actions.blockIfNotLoggedIn()) return
+  if (asked !== shown || sending || actions.blockIfNotLoggedIn()) return
   if (Date.now() > asked.staleAfter) return expireStaleAsks()
   sending = asked
   const sent = await actions.send(rules.decisionFrame(asked.reqId, allow))

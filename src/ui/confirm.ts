@@ -4,6 +4,7 @@ import { t } from '@/i18n'
 import { attempt } from '@/util/attempt'
 import { type Child, h, isEnter, VERBATIM } from './dom'
 import { openSheet, type Sheet } from './sheet'
+import { hearOnceRead } from './unasked'
 
 interface Question {
   title: string
@@ -15,6 +16,8 @@ interface Question {
 export interface ConfirmOptions extends Question {
   /** A red OK key, for what cannot be undone. */
   danger?: boolean
+  /** It does not follow a tap of the person who sees it. */
+  unasked?: boolean
   /** Runs after the sheet is gone, so it may open the next one. */
   onOk?: () => void
   /** Runs when the sheet went away in any other way. */
@@ -69,7 +72,7 @@ export function setConfirmSheet(sheet: Sheet): void {
 
 /** Opens the sheet and returns what its OK key does. */
 function ask(options: ConfirmOptions, input?: Child): () => void {
-  const { title, body, okLabel, cancelLabel = t('common.cancel'), danger, onOk, onDismiss } = options
+  const { title, body, okLabel, cancelLabel = t('common.cancel'), danger, unasked, onOk, onDismiss } = options
   let accepted = false
   const accept = () => {
     accepted = true
@@ -96,6 +99,7 @@ function ask(options: ConfirmOptions, input?: Child): () => void {
     ),
   )
   if (body) sheet.panel.setAttribute('aria-describedby', 'cfmbody')
+  if (unasked) hearOnceRead(sheet.el)
   setConfirmSheet(sheet)
   return accept
 }

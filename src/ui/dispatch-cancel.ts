@@ -12,6 +12,7 @@ import type { Down, LiveDispatch } from '@/wire/types'
 import { actions } from './agent-actions'
 import { h, setText } from './dom'
 import { drawnEntries, leave, reside } from './log-patch'
+import { hearOnceRead } from './unasked'
 import './stop-keys.css'
 
 interface Row {
@@ -60,6 +61,7 @@ function begin({ reqId, at = 0 }: Partial<LiveDispatch>): void {
   if (!reqId || book.has(reqId)) return
   const key = h('button', { class: 'dlive-btn', onclick: () => void askStop(reqId, row) })
   const el = h('div', { class: 'bubble cc dlive', 'data-dlive': reqId, 'aria-live': 'polite' }, key)
+  hearOnceRead(el)
   // It enters once, however often a redraw moves it.
   el.addEventListener('animationend', () => el.classList.add('ew-noenter'))
   const row = { el, key, at: at > 0 ? at : Date.now(), time: '' }

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { applySwPolicy } from '@/util/sw-policy'
+import { seeAtOnce } from '../../tests/support/sight'
 import { byId } from './dom'
 import { initShellUpdate, shellVerSuffix } from './shell-update'
 
@@ -11,6 +12,7 @@ function inAndroid(Plugins = {}): void {
 
 test('the card waits while somebody types, reaches the gate, and "Later" silences one version', async () => {
   vi.useFakeTimers()
+  seeAtOnce()
   onTestFinished(() => void vi.useRealTimers())
   const feed = { versionCode: 18, version: '1.9' }
   inAndroid({
@@ -37,6 +39,7 @@ test('the card waits while somebody types, reaches the gate, and "Later" silence
   await vi.advanceTimersByTimeAsync(5000)
   expect(card()).toBe("Android version 1.9 is out. You're on 1.8.")
 
+  await vi.advanceTimersByTimeAsync(600)
   byId('shellupd-later').click()
   await comeBackAfter(20)
   Object.assign(feed, { versionCode: 19, version: '' })
@@ -47,6 +50,7 @@ test('the card waits while somebody types, reaches the gate, and "Later" silence
 
   // Here the service is not on https.
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  await vi.advanceTimersByTimeAsync(600)
   byId('shellupd-go').click()
   expect([card(), warn.mock.lastCall?.[0]]).toEqual([undefined, '[shell-update] refuse installer url'])
 })

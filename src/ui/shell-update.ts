@@ -20,6 +20,7 @@ import {
 } from '@/util/shell-version'
 import { holdDialog } from './dialog'
 import { h } from './dom'
+import { hearOnceRead } from './unasked'
 import './shell-update.css'
 
 const LATER_KEY = 'ew_shell_upd_later'
@@ -132,6 +133,7 @@ function showCard(feed: ShellFeed): void {
   hideCard?.()
   document.body.append(card)
   const release = holdDialog(card)
+  hearOnceRead(card)
   hideCard = () => {
     card.remove()
     release()

@@ -9,6 +9,7 @@ import type { Down, StopAllTask } from '@/wire/types'
 import { actions } from './agent-actions'
 import { h, setAttr, setText } from './dom'
 import { leave, reside } from './log-patch'
+import { hearOnceRead } from './unasked'
 import './stop-keys.css'
 
 type Message = [key: MessageKey, vars?: Vars]
@@ -68,6 +69,7 @@ function createCard(id: string, tasks: StopAllTask[], expiresAt: number): Card {
   const cancel = h('button', { class: 'cfmbtn cfmok stop-all-cancel', onclick: () => void decide(id, card, false) })
   const confirm = h('button', { class: 'cfmbtn stop-all-confirm', onclick: () => void decide(id, card, true) })
   const keys = h('div', { class: 'stop-all-actions' }, cancel, confirm)
+  hearOnceRead(keys)
   const el = h('section', { class: 'stop-all-card', 'data-confirmation-id': id }, title, list, message, keys)
   const card: Card = { el, expiresAt, state: 'open', message: ['stopAll.prompt'], paint }
   return card

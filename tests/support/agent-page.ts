@@ -11,6 +11,7 @@ import { readFrame } from '@/util/read-frame'
 import { runWipeStep, WIPE_STEPS } from '@/util/wipe'
 import { ActivityHumanize } from '@/viewcore/activity-humanize'
 import type { AgentRow, Down, DownName, UpFrame } from '@/wire/types'
+import { seeAtOnce } from './sight'
 
 export const NOW = new Date(2026, 0, 1, 21, 42, 10).getTime()
 export const log = h('div')
@@ -20,10 +21,11 @@ export const wipe = () => WIPE_STEPS.forEach(runWipeStep)
 export const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 export const textsOf = (selector: string) => Array.from(document.querySelectorAll(selector), (el) => el.textContent)
 
-/** Taps, and lets whatever follows at once happen. */
+/** Taps what has been read, and lets whatever follows at once happen. */
 export async function tap(selector: string): Promise<void> {
   const el = document.querySelector<HTMLElement>(selector)
   if (!el) throw new Error(`There is no ${selector} to tap`)
+  if (el.ariaDisabled) await pass(600)
   el.click()
   await pass(0)
 }
@@ -69,6 +71,7 @@ ActivityHumanize.useT(lookUp)
 
 beforeEach(() => {
   vi.useFakeTimers({ now: NOW })
+  seeAtOnce()
   Object.assign(world, newWorld())
   setActiveBrain('agent:atlas')
 })

@@ -45,14 +45,16 @@ test('a screen that waits for its code is left only by the user, and takes its a
   expect(byId('authgate').textContent).not.toContain('ann@x.org')
 })
 
-test('the shell’s own form is told of a new form, not of a redraw', () => {
+test('the shell’s own form is told of a new form, not of a redraw', async () => {
   openAuthGate()
   const first = nativeFillId()
   expect(gateBack()).toBe(false)
   rememberAccount({ email: 'ann@x.org', token: `${btoa('{"uid":"ann","exp":1}')}.expired` })
   renderAccount()
   expect([nativeFillId(), gateBack(), authView]).toEqual([first, true, 'authPick'])
-  byId('authPickList').querySelector('button')?.click()
+  const row = byId('authPickList').querySelector('button')
+  await expect.poll(() => row?.ariaDisabled).toBeNull()
+  row?.click()
   expect(nativeFillId()).not.toBe(first)
   expect(nativeFillEmail()).toBe('ann@x.org')
   expect(byId('authMsg').textContent).toBe('Enter the email ann@x.org and its password')

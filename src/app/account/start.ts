@@ -89,5 +89,5 @@ async function askBeforeAdopting(token: string): Promise<void> {
   const email = asText(me?.email)
   if (!me?.ok || me.anonymous || !email || !samePerson()) return
   const onOk = () => void authOnSession(token)
-  uiConfirm({ title: t('acct.switch.title'), body: email, okLabel: t('auth.btn.login'), onOk })
+  uiConfirm({ title: t('acct.switch.title'), body: email, okLabel: t('auth.btn.login'), unasked: true, onOk })
 }

@@ -5,6 +5,7 @@ import { type AuthView, authView, closeAuthGate, emptyAuthFields, openAuthGate }
 import { authViews, keyed } from '@/ui/auth-views'
 import { h } from '@/ui/dom'
 import { icon } from '@/ui/icon'
+import { hearOnceRead } from '@/ui/unasked'
 import { hasRemembered, otherAccounts } from './remembered'
 import { openEmptyForm } from './sign-in'
 import { isLocalMode, isLoggedIn } from './state'
@@ -43,6 +44,8 @@ export function renderAccountSwitch(): void {
   }
   main.backRow.hidden = !hasWayBack()
   drawAccountRows(pick.list, authView === 'authPick' ? others : [], ROW_ACTIONS)
+  // It also comes when a session ends under somebody's hands.
+  hearOnceRead(pick.list)
   if (authView === 'authPick' && others.length === 0) openAuthGate('authMain')
 }
 

@@ -1,0 +1,42 @@
+/** For what comes up without being asked for: a tap or a key that meets it at once was meant for something else. */
+
+const UNREAD_MS = 600
+const ANSWERS = ['Enter', ' ', 'Escape']
+
+/** Until `el` has been in sight for long enough to be read, it hears nothing, and its keys look so. */
+export function hearOnceRead(el: HTMLElement): void {
+  const keys = [...el.querySelectorAll('button')]
+  let isRead = false
+  let beganUnread = false
+  dim('true')
+
+  // Also for a page in the background, and for a thread that is opened later.
+  const sight = new IntersectionObserver((sightings) => {
+    if (!sightings.some(({ isIntersecting }) => isIntersecting)) return
+    sight.disconnect()
+    setTimeout(() => {
+      isRead = true
+      dim(null)
+    }, UNREAD_MS)
+  })
+  sight.observe(el)
+
+  const ears = new AbortController()
+  const first = { capture: true, signal: ears.signal }
+  el.addEventListener('pointerdown', () => (beganUnread = !isRead), first)
+  el.addEventListener('keydown', (event) => ANSWERS.includes(event.key) && judge(event, isRead), first)
+  // A click without a pointer has no earlier beginning.
+  el.addEventListener('click', (event) => judge(event, isRead && !(event.detail && beganUnread)), first)
+
+  function dim(value: 'true' | null): void {
+    for (const key of keys) key.ariaDisabled = value
+  }
+
+  function judge(event: Event, isMeant: boolean): void {
+    if (isMeant) ears.abort()
+    else {
+      event.preventDefault()
+      event.stopImmediatePropagation()
+    }
+  }
+}
