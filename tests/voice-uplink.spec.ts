@@ -277,6 +277,49 @@ test('two sentences with a short pause become one message, which plays both', as
   ])
 })
 
+test('the end of what was said waits for the line, and the answer does not wait for the cloud to give up', async ({
+  cloud,
+  phone,
+}) => {
+  answerNothing(cloud)
+  cloud.hear('Call Ada')
+  await phone.open('assistant')
+  await phone.call('voice', 'beginSentence')
+  await phone.call('voice', 'endSentence', false)
+  await cloud.until('voice_held')
+  const comeBack = cloud.faults.refuse()
+  cloud.faults.drop()
+  await phone.page.locator('#condot:not(.connected)').waitFor({ state: 'attached' })
+  await phone.call('voice', 'fallSilent')
+  // Only the frame itself ends the wait now.
+  cloud.freeze()
+  comeBack()
+  await cloud.until('utterance_group_end')
+  await cloud.skip(1000)
+  await expect.poll(phone.bubbles).toEqual(['Call Ada'])
+})
+
+test('on a slow line a long message arrives, in peace and once, and so does what is written behind it', async ({
+  cloud,
+  device,
+}) => {
+  const phone = await device({ fakeClock: true })
+  answerNothing(cloud)
+  cloud.hear('a long story')
+  await phone.open('assistant')
+  cloud.freeze()
+  cloud.faults.slowLine(8000)
+  await record(phone, 20)
+  await phone.say('typed behind it')
+  // The sound takes 80 s.
+  for (let at = 0; at < 100; at += 2) {
+    await Promise.all([cloud.skip(2000), phone.page.clock.runFor(2000)])
+    expect(await marked(phone, RETRY).count()).toBe(0)
+  }
+  await expect.poll(async () => (await phone.bubbles()).sort()).toEqual(['a long story', 'typed behind it'])
+  expect([cloud.journal.frames('audio_start').length, cloud.journal.of('connect').length]).toEqual([1, 1])
+})
+
 test('the tray rides along; what fails comes back, and later words do not overtake', async ({ cloud, phone }) => {
   const { page } = phone
   const file = (name: string) => ({ name, mimeType: 'text/plain', buffer: Buffer.from(name) })

@@ -4,7 +4,7 @@ import { saveBackend } from './backend'
 import { bumpConnEpoch, takeSnapshot } from './conn-epoch'
 import * as outbox from './outbox'
 import { entries, load, restoreRecordings } from './outbox/box'
-import { getRecording } from './outbox/recordings'
+import { deleteRecording, getRecording, putRecording } from './outbox/recordings'
 import { setOnMessage } from './ws'
 
 const MINUTE_MS = 60_000
@@ -26,7 +26,7 @@ beforeEach(() => {
       bumpConnEpoch()
       outbox.outboxOnReady(frame)
     }
-    if (frame) outbox.outboxNoteFrame(frame)
+    if (frame?.type === 'history') outbox.outboxNoteHistory(frame)
   })
   outbox.initOutbox({ mayLeave: () => mayLeave, onGivenUp })
   outbox.outboxRegister('text', {
@@ -267,4 +267,28 @@ test('a recording survives a reload, unless it was too large to keep, and never 
 
   outbox.outboxClear()
   await expect.poll(() => getRecording('short')).toBeNull()
+})
+
+test('recordings are kept also after the system has cut the connection to their database', async () => {
+  vi.useRealTimers()
+  const opened = vi.spyOn(IDBFactory.prototype, 'open')
+  const used = vi.spyOn(IDBDatabase.prototype, 'transaction')
+  const cut = () => {
+    const connection = used.mock.contexts.at(-1)
+    if (connection instanceof IDBDatabase) connection.close()
+  }
+  await deleteRecording('none')
+  cut()
+
+  const pcm = Int16Array.of(1, -2, 3)
+  await Promise.all([putRecording('one', pcm), putRecording('two', pcm)])
+  expect([await getRecording('one'), await getRecording('two')]).toEqual([pcm, pcm])
+  expect(opened.mock.calls.length).toBeLessThan(3)
+
+  cut()
+  opened.mockImplementationOnce(() => {
+    throw new DOMException('not now', 'UnknownError')
+  })
+  await expect(getRecording('one')).rejects.toThrow('not now')
+  expect(await getRecording('one')).toEqual(pcm)
 })

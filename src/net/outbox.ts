@@ -7,8 +7,7 @@
 import { attempt } from '@/util/attempt'
 import { urlTail } from '@/util/hist-entry'
 import { armPending } from '@/util/pending'
-import { FRAME } from '@/wire/frames'
-import type { Down, DownFrame, WireEntry } from '@/wire/types'
+import type { Down, WireEntry } from '@/wire/types'
 import { thisConn } from './conn-epoch'
 import * as box from './outbox/box'
 import type { Confirmation, InputKind, KindHandlers, NewInput, OutboxEntry, RememberedLine } from './outbox/entry'
@@ -115,11 +114,15 @@ export function outboxOnReady({ uid }: Down<'ready'>): void {
   watchOtherTabs()
 }
 
-/** Sees every frame before its handler does. */
-export function outboxNoteFrame(frame: DownFrame): void {
+/** Sees every history before its handler does. */
+export function outboxNoteHistory({ entries }: Down<'history'>): void {
   if (box.entries.size === 0) return
-  if (frame.type === FRAME.STT) confirmWithoutAck(frame.clientMessageId, 'stt')
-  if (frame.type === FRAME.HISTORY) for (const cmid of inputIdsIn(frame.entries ?? [])) confirmWithoutAck(cmid, 'hist')
+  for (const cmid of inputIdsIn(entries ?? [])) confirmWithoutAck(cmid, 'hist')
+}
+
+/** A recording has its transcript. */
+export function outboxTranscribed(cmid: string): void {
+  confirmWithoutAck(cmid, 'stt')
 }
 
 export function outboxInputAck({ inputId = '' }: Down<'input_ack'>): void {
@@ -284,8 +287,8 @@ function hasLanded(entry: OutboxEntry): boolean {
   return attempt('outbox', () => box.kinds[entry.kind]?.landed?.(entry)) === true
 }
 
-function confirmWithoutAck(cmid: string | undefined, via: Confirmation): void {
-  const entry = outboxEntry(cmid ?? '')
+function confirmWithoutAck(cmid: string, via: Confirmation): void {
+  const entry = outboxEntry(cmid)
   if (!entry) return
   // A cloud that acknowledges by id would have done so first. Where it has before, this one merely got lost.
   // It owes no acknowledgement for files.

@@ -15,10 +15,7 @@ beforeEach(() => {
   frames = []
   sendFailed.mockClear()
   ws.onStateChange((state, detail) => states.push([state, ...Object.values(detail ?? {})].join(' ')))
-  ws.setOnMessage((_, frame) => {
-    frames.push(frame)
-    if (frame?.type === 'pong') ws.markPong()
-  })
+  ws.setOnMessage((_, frame) => frames.push(frame))
   ws.setSendFail(sendFailed)
 })
 
@@ -216,6 +213,31 @@ describe('a line that only looks open', () => {
     expect(await socketAfter(59_999)).toBe(socket)
     expect(await socketAfter(1)).not.toBe(socket)
     expect(states).toEqual(['connected', 'blip', 'connecting'])
+  })
+
+  test('is kept while anything arrives, or leaves that had to wait', async () => {
+    const socket = await openLine()
+    for (let tick = 0; tick < 5; tick++) (await socketAfter(20_000)).say({ type: 'dashboard' })
+    for (socket.bufferedAmount = 600; socket.bufferedAmount > 0; socket.bufferedAmount -= 100) {
+      expect(await socketAfter(20_000)).toBe(socket)
+    }
+    const probed = vi.fn()
+    socket.bufferedAmount = 600
+    ws.probeAlive(5000, probed)
+    socket.bufferedAmount = 500
+    await socketAfter(5000)
+    expect(probed).toHaveBeenCalledWith(true)
+    expect(await socketAfter(80_000)).not.toBe(socket)
+  })
+
+  test('gives the next more time when it has answered nothing', async () => {
+    ;(await openLine()).say({ type: 'pong' })
+    const quiet = await openLine()
+    expect(await socketAfter(60_000)).not.toBe(quiet)
+    const slow = await openLine()
+    expect(await socketAfter(99_000)).toBe(slow)
+    slow.say({ type: 'pong' })
+    expect(await socketAfter(61_000)).not.toBe(slow)
   })
 
   test.each([true, false])('after a freeze it is asked, not judged (answers: %s)', async (answers) => {

@@ -33,6 +33,6 @@ export {
   setOnMessage,
   setSendFail,
 } from './ws/line'
-export { getLastRxAt, markPong, probeAlive } from './ws/liveness'
+export { askBehind, probeAlive } from './ws/liveness'
 export { claimNativeTransport, getTransportBreadcrumbs, releaseNativeTransport, type SendOutcome } from './ws/native'
 export { resetTransportIdentity, sendBinary, wsSend, wsSendConfirmed, wsSendOutcome, wsSendUser } from './ws/send'

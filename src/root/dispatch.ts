@@ -7,7 +7,7 @@ import { frames as sendFrames } from '@/app/text-send'
 import { activeBrain, frames as threadFrames } from '@/app/thread'
 import { absUrl } from '@/net/backend'
 import { bumpConnEpoch } from '@/net/conn-epoch'
-import { outboxNoteFrame, outboxOnReady } from '@/net/outbox'
+import { outboxNoteHistory, outboxOnReady } from '@/net/outbox'
 import { admitReplyFrame } from '@/ui/reply-stop'
 import { asText } from '@/util/read'
 import { readFrame } from '@/util/read-frame'
@@ -31,17 +31,14 @@ export function onMsg({ data }: { data: unknown }, parsed?: DownFrame | null): v
     bumpConnEpoch()
     outboxOnReady(frame)
   }
-  // Any frame that names a sent line ends the wait for it, whether or not it has a handler.
-  outboxNoteFrame(frame)
+  if (frame.type === FRAME.HISTORY) outboxNoteHistory(frame)
+  // Any frame that names a spoken message ends the wait for it, whether or not it has a handler.
   uplink.now?.noteVoiceAckFrame(frame)
   makeAddressesAbsolute(frame)
-  // The heartbeat waits for nobody.
-  if (frame.type === FRAME.PONG) handle(frame)
-  else
-    inTurn(
-      () => handle(frame),
-      () => awaitsBlock(frame.type),
-    )
+  inTurn(
+    () => handle(frame),
+    () => awaitsBlock(frame.type),
+  )
 }
 
 function handle(frame: DownFrame): void {

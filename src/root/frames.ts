@@ -5,7 +5,6 @@ import { showThreadStatus } from '@/app/head-status'
 import { endCancelledTurn } from '@/app/reply-frames'
 import { activeBrain, clearBrainData, HS, switchToBrain } from '@/app/thread'
 import { t } from '@/i18n'
-import { markPong } from '@/net/ws'
 import { setError, toast } from '@/ui/notify'
 import { sameThread, uKey } from '@/util/brain-id'
 import { permResultText, takeChange } from '@/util/perm-pending'
@@ -25,7 +24,6 @@ const MISSING_MAX = 12
 const MISSING_NAME_MAX = 40
 
 export const frames: FrameHandlers = {
-  [FRAME.PONG]: markPong,
   [FRAME.DASHBOARD]: runDash,
   [FRAME.AGENT_DONE]: onAgentDone,
   [FRAME.BRAIN_SWITCHED]: onBrainSwitched,

@@ -29,11 +29,16 @@ export function beginSentence(hz = pitchHz): void {
   upload.frame(hum(1))
 }
 
-/** Its second second. After the `last` sentence comes the pause that ends the turn. */
+/** The pause that ends the turn. */
+export function fallSilent(): void {
+  closeContinuousGroup(group.reset())
+}
+
+/** Its second second. After the `last` sentence comes the silence. */
 export async function endSentence(last = true): Promise<boolean | undefined> {
   upload?.frame(hum(1))
   const sent = upload?.finish(hum(2))
-  if (last) closeContinuousGroup(group.reset())
+  if (last) fallSilent()
   return sent
 }
 

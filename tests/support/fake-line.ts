@@ -15,6 +15,7 @@ export class FakeSocket {
   readonly query: URLSearchParams
   readonly sent: Record<string, unknown>[] = []
   readyState: number = FakeSocket.CONNECTING
+  bufferedAmount = 0
   onopen?: () => void
   onmessage?: (event: MessageEvent) => void
   onclose?: (event: CloseEvent) => void

@@ -1,6 +1,7 @@
 /** What the cloud makes of a voice message: words, nothing, or an error. */
 
 import { activeBrain, isOpenThread } from '@/net/active-brain'
+import { outboxTranscribed } from '@/net/outbox'
 import { recVoiceDur } from '@/net/voice-meta'
 import type { MsgFate } from '@/ui/msg-fate'
 import { endThinking } from '@/ui/thinkline'
@@ -35,6 +36,7 @@ export function onTranscript(frame: Down<'stt'>, MF: Pick<MsgFate, 'track'>): vo
   if (url && durSec > 0) recVoiceDur(url, durSec)
 
   const stays = message && !known && durSec - (message.durSec ?? 0) <= SAME_RECORDING_SEC
+  if (cmid) outboxTranscribed(cmid)
   if (message) settleVoiceSend(message)
   if (stays) fill(message, entry)
   else if (message) removeVoice(message)

@@ -61,12 +61,12 @@ export function voiceChainBusy(): boolean {
 }
 
 /** The page takes the line back from an idle native runtime, never from its call. */
-export async function healTransportForVoice(): Promise<'ok' | 'no_socket' | 'in_call'> {
+export async function healTransportForVoice(ms = VOICE_HEAL_WAIT_MS): Promise<'ok' | 'no_socket' | 'in_call'> {
   if (getTransportOwner() !== 'web') {
     if (nativeCallRunning || !(await mayFail('voice', () => deps.NVC.reclaimIfIdle()))) return 'in_call'
   }
   const state = () => (connAccepted() ? WebSocket.OPEN : WebSocket.CONNECTING)
-  return (await waitSocketOpen(state, connect, VOICE_HEAL_WAIT_MS)) ? 'ok' : 'no_socket'
+  return (await waitSocketOpen(state, connect, ms)) ? 'ok' : 'no_socket'
 }
 
 export function sayHangUpFirst(): void {

@@ -25,6 +25,16 @@ interface Facts {
   ride?: VoiceRide | null
 }
 
+export interface SentVoice {
+  at: number
+  epoch: number
+  result: SendResult
+  /** The cloud has answered something that was sent behind it, so the whole message is there. */
+  arrived: boolean
+  /** Ends the wait for an answer, while there is one. */
+  callOff?(): void
+}
+
 export interface VoiceMessage extends Facts {
   face: VoiceBubble
   time: HTMLElement
@@ -33,7 +43,7 @@ export interface VoiceMessage extends Facts {
   durSec?: number
   attempts: number
   /** The latest attempt that went out whole, for as long as nobody has answered it. */
-  sent?: { at: number; epoch: number; result: SendResult }
+  sent?: SentVoice
   /** Shows the red mark, with the tap that sends it again. */
   turnRed(): void
 }
@@ -140,6 +150,7 @@ export function standAt({ face, time, brain }: VoiceMessage, place: Place): void
 /** It was answered, or nobody waits for that any longer. What waited behind it goes once the caller is through. */
 export function endDoubt(message: VoiceMessage): void {
   if (message.sent) queueMicrotask(outboxRelease)
+  message.sent?.callOff?.()
   message.sent = undefined
 }
 

@@ -24,6 +24,7 @@ import { deps, healTransportForVoice, type SendResult, sayHangUpFirst, voiceChai
 import {
   bytesOf,
   drawVoice,
+  endDoubt,
   factsOfNow,
   holdInOutbox,
   isOurs,
@@ -35,7 +36,7 @@ import {
   startFrameOf,
   type VoiceMessage,
 } from './messages'
-import { clearVoiceAck, failVoiceSend, settleVoiceByHist, watchVoice } from './watch'
+import { failVoiceSend, settleVoiceByHist, watchVoice } from './watch'
 
 /**
  * Gives the message's id once it is out, else the empty text; its bubble tells the rest.
@@ -145,7 +146,7 @@ function sendVoiceInput(message: VoiceMessage, bytes: ArrayBuffer): SendResult {
 }
 
 function parkVoice(message: VoiceMessage): void {
-  clearVoiceAck(message)
+  endDoubt(message)
   message.ride?.settle(false)
   message.face.setSendState('waiting')
   outboxUnsent(message.cmid)

@@ -1,10 +1,11 @@
 /** A voice message of a call, which goes out while it is being spoken. When that fails, it turns red at once. */
 
 import { reportClientError } from '@/net/client-error'
-import { thisConn } from '@/net/conn-epoch'
+import { connAccepted, thisConn } from '@/net/conn-epoch'
 import { sendBinary, wsSend } from '@/net/ws'
 import { isStaleCallSegment } from '@/util/call-hangup'
 import { type CallStream, createCallStream } from '@/util/call-stream'
+import { watchIdentity } from '@/util/identity'
 import { messageOf } from '@/util/read'
 import type { ClosedGroup } from '@/util/speech-onset'
 import { noteGroupBrain, sendGroupEnd } from '@/util/voice-group-end'
@@ -15,6 +16,9 @@ import { deps, healTransportForVoice, type SendResult, voiceChain } from './line
 import { drawVoice, factsOfNow, isOurs, keepSound, pendingUserVoice, removeVoice, startFrameOf } from './messages'
 import { retryVoiceSend } from './recorded'
 import { failVoiceSend, watchVoice } from './watch'
+
+/** After this long the cloud takes a group for complete by itself. */
+const GROUP_PATIENCE_MS = 30_000
 
 export interface ContinuousVoice extends Pick<CallStream, 'frame' | 'cancel'> {
   /** `audio` is the segment as it is kept for playing and for a retry. True when the message went out whole. */
@@ -67,7 +71,12 @@ export function beginContinuousVoice(callGeneration: number, utteranceGroupId: s
   }
 }
 
-/** The group's end waits in the queue behind its segments. */
+/** The group's end waits behind its segments; then, without holding up the next, for the line. */
 export function closeContinuousGroup(closed: ClosedGroup | null | undefined): void {
-  if (closed) void voiceChain(() => sendGroupEnd(closed, wsSend))
+  if (closed) void voiceChain(() => (connAccepted() ? sendGroupEnd(closed, wsSend) : void endWithNextLine(closed)))
+}
+
+async function endWithNextLine(closed: ClosedGroup): Promise<void> {
+  const samePerson = watchIdentity()
+  if ((await healTransportForVoice(GROUP_PATIENCE_MS)) === 'ok' && samePerson()) sendGroupEnd(closed, wsSend)
 }

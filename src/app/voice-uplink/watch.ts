@@ -1,14 +1,13 @@
 /** The wait for a sign that a voice message arrived, and the verdict when none comes. */
 
 import { connEpoch, thisConn } from '@/net/conn-epoch'
-import { getLastRxAt, getTransportOwner, probeAlive } from '@/net/ws'
+import { askBehind, getTransportOwner, probeAlive } from '@/net/ws'
 import type { HistEntry } from '@/util/hist-entry'
 import { landedVoices } from '@/util/landed-voices'
 import { asRecord, asText } from '@/util/read'
 import { ACK_WINDOW_MS, createSendAckWatch } from '@/util/send-ack-watch'
 import { serverSkew } from '@/util/server-clock'
 import { after } from '@/util/wait'
-import { onWipe } from '@/util/wipe'
 import { FRAME } from '@/wire/frames'
 import type { DownFrame } from '@/wire/types'
 import { hist } from '../thread'
@@ -19,55 +18,55 @@ import {
   messages,
   pendingUserVoice,
   removeVoice,
+  type SentVoice,
   settleVoiceSend,
   type VoiceMessage,
 } from './messages'
 
 const PROBE_MS = 5000
+/** For a second of sound, which the device may have buffered where nobody sees it leave. */
+const SLOW_MS_PER_SEC = 4000
 /** A message sent this long before a new line came up would be in that line's first history. */
 const VOICE_OLD_LINE_GRACE_MS = 15_000
 
+/** How long the page has listened for an answer to each message. */
 export const SAW = createSendAckWatch()
-/** Message id → what calls its timer off. The one that began first stands first. */
-const timers = new Map<string, () => void>()
-
-onWipe('voice uplink', () => {
-  for (const cmid of timers.keys()) stopTimer(cmid)
-  SAW.clear()
-})
 
 /** All three parts went out. */
 export function watchVoice(message: VoiceMessage, result: SendResult): void {
+  message.sent?.callOff?.()
+  const sent: SentVoice = { at: Date.now(), epoch: connEpoch, result, arrived: false }
+  message.sent = sent
   commitRide(message)
   message.face.setSendState('ok')
-  message.sent = { at: Date.now(), epoch: connEpoch, result }
+  pendingUserVoice.delete(message)
   pendingUserVoice.add(message)
-  watchAnew(message)
-}
-
-export function clearVoiceAck(message: VoiceMessage): void {
-  endDoubt(message)
-  stopTimer(message.cmid)
+  listen(message, sent)
+  // On a slow line the sound takes its time. Only then does the cloud's begin.
+  askBehind(() => {
+    sent.arrived = true
+    if (sent.callOff) listen(message, sent)
+  })
 }
 
 /** It stays pending if it was: a late transcript still claims it, and the mark goes. */
 export function failVoiceSend(message: VoiceMessage, report?: GapKind, result = message.sent?.result): void {
-  clearVoiceAck(message)
+  endDoubt(message)
   message.turnRed()
   if (report) reportVoiceSendGap(report, message.cmid, Math.max(1, message.attempts), result)
 }
 
-/** Any frame that names a message ends the wait for it. */
+/** Any frame that names a message ends the wait for it. A transcript's handler sees to that itself. */
 export function noteVoiceAckFrame(frame: DownFrame): void {
-  if (timers.size === 0) return
+  if (frame.type === FRAME.STT || messages.size === 0) return
   const { inputId, clientMessageId, replyTo, where } = asRecord(frame)
   // Should the transcript go to a line that dies, the next history needs the record of the send.
-  if (frame.type === FRAME.INPUT_ACK) stopTimer(asText(inputId))
+  if (frame.type === FRAME.INPUT_ACK) messages.get(asText(inputId))?.sent?.callOff?.()
   // Older clouds name nobody in these two, and answer in the order of arrival.
   const meansOldest = frame.type === FRAME.NOINPUT || (frame.type === FRAME.ERROR && where === 'stt')
-  const [oldest = ''] = meansOldest ? timers.keys() : []
-  const message = messages.get(asText(clientMessageId) || asText(replyTo) || oldest)
-  if (message && timers.has(message.cmid)) clearVoiceAck(message)
+  const id = asText(clientMessageId) || asText(replyTo)
+  const message = id || !meansOldest ? messages.get(id) : [...pendingUserVoice].find(({ sent }) => sent?.callOff)
+  if (message?.sent?.callOff) endDoubt(message)
 }
 
 /** A history frame has added to the entries from `before`. A message that is among the new needs its bubble no more. */
@@ -84,7 +83,6 @@ export function settleOldLineVoices(before: ReadonlySet<HistEntry>): void {
 }
 
 export function settleVoiceByHist(message: VoiceMessage): void {
-  clearVoiceAck(message)
   settleVoiceSend(message)
   removeVoice(message)
 }
@@ -103,41 +101,33 @@ function sentOnOldLines(): { message: VoiceMessage; at: number }[] {
   })
 }
 
-function watchAnew(message: VoiceMessage): void {
-  stopTimer(message.cmid)
+/** From now on the cloud has a whole window to answer in. */
+function listen(message: VoiceMessage, sent: SentVoice): void {
+  sent.callOff?.()
   SAW.arm(message.cmid, Date.now())
-  armVoiceAckTimer(message, ACK_WINDOW_MS)
+  waitFor(message, sent, ACK_WINDOW_MS)
 }
 
-function armVoiceAckTimer(message: VoiceMessage, ms: number): void {
-  const ask = () => {
-    const verdict = pendingUserVoice.has(message) ? SAW.verdict(message.cmid, Date.now()) : null
-    if (verdict?.kind === 'wait') armVoiceAckTimer(message, verdict.inMs)
-    else if (verdict) judgeVoiceNoAck(message)
-    else stopTimer(message.cmid)
+function waitFor(message: VoiceMessage, sent: SentVoice, ms: number): void {
+  const stopTimer = after(ms, () => {
+    const verdict = SAW.verdict(message.cmid, Date.now())
+    if (verdict?.kind === 'wait') waitFor(message, sent, verdict.inMs)
+    else judge(message, sent)
+  })
+  sent.callOff = () => {
+    stopTimer()
+    SAW.settle(message.cmid)
+    sent.callOff = undefined
   }
-  timers.set(message.cmid, after(ms, ask))
 }
 
-/** Silence convicts only on a line that is known to be alive. Where that is open, another window is watched. */
-function judgeVoiceNoAck(message: VoiceMessage): void {
-  const { sent, cmid } = message
-  const timer = timers.get(cmid)
-  const decide = (lost: boolean | null) => {
-    // The frame that answers a probe may be the acknowledgement itself.
-    if (timers.get(cmid) !== timer || !pendingUserVoice.has(message)) return
-    if (lost) failVoiceSend(message, 'voice_send_no_ack')
-    else watchAnew(message)
-  }
-
-  if (!sent || getTransportOwner() !== 'web') decide(true)
-  else if (sent.epoch !== connEpoch) decide(thisConn().snapshot)
-  else if (getLastRxAt() > sent.at) decide(true)
-  else probeAlive(PROBE_MS, (alive) => queueMicrotask(() => decide(alive)))
-}
-
-function stopTimer(cmid: string): void {
-  timers.get(cmid)?.()
-  timers.delete(cmid)
-  SAW.settle(cmid)
+/** Silence convicts only on a line that still answers. Where that is open, another window is watched. */
+function judge(message: VoiceMessage, sent: SentVoice): void {
+  const onThisLine = sent.epoch === connEpoch
+  const fail = () => sent.callOff && failVoiceSend(message, 'voice_send_no_ack')
+  if (getTransportOwner() !== 'web' || (!onThisLine && thisConn().snapshot)) return void fail()
+  listen(message, sent)
+  if (!onThisLine) return
+  if (sent.arrived) askBehind(fail)
+  probeAlive(PROBE_MS + (message.durSec ?? 0) * SLOW_MS_PER_SEC)
 }

@@ -3,6 +3,8 @@
 import { asRecord } from '@/util/read'
 import { RECORDINGS_DB } from './shelf'
 
+type Job = [mode: IDBTransactionMode, use: (store: IDBObjectStore) => IDBRequest]
+
 const STORE = 'audio'
 
 let opening: Promise<IDBDatabase> | null = null
@@ -20,15 +22,35 @@ export async function deleteRecording(cmid: string): Promise<void> {
   await transact('readwrite', (store) => store.delete(cmid))
 }
 
-/** Settles with the transaction, not with the request: a full disk shows only at the commit. */
-async function transact(mode: IDBTransactionMode, use: (store: IDBObjectStore) => IDBRequest): Promise<unknown> {
+/** A system may cut the connection of a hidden page, which shows only here. A new one works. */
+async function transact(...job: Job): Promise<unknown> {
   opening ??= open()
-  const transaction = (await opening).transaction(STORE, mode)
+  const tried = opening
+  try {
+    return await transactOn(tried, ...job)
+  } catch {
+    if (opening === tried) letGo()
+    opening ??= open()
+    return transactOn(opening, ...job)
+  }
+}
+
+/** Settles with the transaction, not with the request: a full disk shows only at the commit. */
+async function transactOn(database: Promise<IDBDatabase>, ...[mode, use]: Job): Promise<unknown> {
+  const transaction = (await database).transaction(STORE, mode)
   const request = use(transaction.objectStore(STORE))
   return new Promise((resolve, reject) => {
     transaction.oncomplete = () => resolve(request.result)
     transaction.onabort = () => reject(transaction.error)
   })
+}
+
+function letGo(): void {
+  void opening?.then(
+    (database) => database.close(),
+    () => {},
+  )
+  opening = null
 }
 
 function open(): Promise<IDBDatabase> {
@@ -38,10 +60,7 @@ function open(): Promise<IDBDatabase> {
     request.onerror = () => reject(request.error)
     request.onsuccess = () => {
       // A change of person deletes the database, and that waits until every tab has let go of it.
-      request.result.onversionchange = () => {
-        request.result.close()
-        opening = null
-      }
+      request.result.onversionchange = letGo
       resolve(request.result)
     }
   })

@@ -14,7 +14,7 @@ import {
 import { resumeAs, resumeQuery, resumeTake } from '../resume'
 import { greet, watchPresence } from './announce'
 import { type ConnectionDetail, getReadyState, isOpen, line, listeners, report } from './line'
-import { markPong, noteSignOfLife, probeAlive, startHeartbeat, stopWatching } from './liveness'
+import { notePong, noteSignOfLife, probeAlive, startHeartbeat, stopWatching } from './liveness'
 
 const CLOSE_REFUSED = 1008
 /** This many refusals without a `ready` between them, and we stop trying. */
@@ -156,9 +156,9 @@ function onOpen(): void {
 function onMessage(event: MessageEvent): void {
   noteSignOfLife()
   const frame = readFrame(event.data)
+  if (frame?.type === FRAME.PONG) notePong()
   if (frame?.type === FRAME.READY) {
     forgetRefusals()
-    markPong()
     report('connected')
   }
   if (resumeTake(frame)) listeners.message(event, frame)

@@ -20,6 +20,8 @@ interface Line {
   socket: WebSocket | null
   /** Rises with every attempt and every `disconnect`. */
   generation: number
+  /** All bytes that sockets ever took. */
+  written: number
   owner: TransportOwner
 }
 
@@ -33,7 +35,7 @@ interface Listeners {
   sendFailed(): void
 }
 
-export const line: Line = { socket: null, generation: 0, owner: 'web' }
+export const line: Line = { socket: null, generation: 0, written: 0, owner: 'web' }
 
 export const listeners: Listeners = { message() {}, state() {}, wanted: () => false, sendFailed() {} }
 

@@ -1,12 +1,13 @@
 /**
- * Finds the socket that looks open and is dead. Silence counts only while the page was awake to hear:
- * after a freeze the line is asked, never judged.
+ * Finds the socket that looks open and is dead. A slow line is no dead one: every frame that arrives is a sign of life,
+ * and so are bytes that had to wait and have left. Silence counts only while the page was awake to hear: after a freeze
+ * the line is asked, never judged.
  */
 
 import { attempt } from '@/util/attempt'
 import { FRAME } from '@/wire/frames'
 import { connect, dropDeadSocket } from './connect'
-import { isOpen, line, listeners } from './line'
+import { getBufferedAmount, isOpen, line, listeners } from './line'
 import { wsSend } from './send'
 
 /** True: alive. False: dead, and about to be replaced. Null: no verdict, there is no such socket any more. */
@@ -16,19 +17,32 @@ const HEARTBEAT_MS = 20_000
 /** A tick this long after the last one means that the page was frozen in between. */
 const FROZEN_GAP_MS = 2 * HEARTBEAT_MS
 const DEAD_AFTER_MS = 45_000
+const PATIENCE_MAX = 4
 const PROBE_MS = 5000
 /** A probe's timer that fires later than this has slept through its window. */
 const PROBE_OVERRUN_MS = 3000
 
 let heartbeat = 0
 let lastTickAt = 0
-let lastPongAt = 0
-let lastRxAt = 0
+let lastLifeAt = 0
 let probe: { timer: number; waiters: ProbeListener[] } | null = null
+/** Of this socket's pings that were not answered yet, in their order: what to do when they are. */
+let unanswered: (() => void)[] = []
+/** No ping of this socket was answered yet. */
+let untried = true
+/**
+ * Nobody sees how much of a long frame has arrived, nor what the device itself has buffered. So a line that fell silent
+ * before it answered anything gives the next one more time, or a slow one would begin again and again.
+ */
+let patience = 1
+let buffered = { waiting: 0, left: 0 }
 
 export function startHeartbeat(): void {
   stopWatching()
-  lastTickAt = lastPongAt = Date.now()
+  unanswered = []
+  untried = true
+  hasWritten()
+  lastTickAt = lastLifeAt = Date.now()
   heartbeat = window.setInterval(tick, HEARTBEAT_MS)
 }
 
@@ -37,18 +51,20 @@ export function stopWatching(): void {
   endProbe(null)
 }
 
-/** Any message at all answers a probe; only `markPong` satisfies the heartbeat. */
 export function noteSignOfLife(): void {
-  lastRxAt = Date.now()
+  lastLifeAt = Date.now()
   endProbe(true)
 }
 
-export function markPong(): void {
-  lastPongAt = lastRxAt = Date.now()
+export function notePong(): void {
+  untried = false
+  patience = 1
+  attempt('pong', () => unanswered.shift()?.())
 }
 
-export function getLastRxAt(): number {
-  return lastRxAt
+/** Runs `onAnswer` when the cloud has everything that was sent on this socket so far; never, when the socket dies. */
+export function askBehind(onAnswer: () => void = () => {}): void {
+  if (wsSend({ type: FRAME.PING })) unanswered.push(onAnswer)
 }
 
 /**
@@ -71,30 +87,44 @@ function tick(): void {
   const wasFrozen = now - lastTickAt > FROZEN_GAP_MS
   lastTickAt = now
   if (wasFrozen) {
-    lastPongAt = now
+    lastLifeAt = now
     probeAlive()
   }
   if (!isOpen()) {
     void connect()
     return
   }
-  wsSend({ type: FRAME.PING })
-  if (now - lastPongAt > DEAD_AFTER_MS) dropDeadSocket()
+  if (hasWritten()) lastLifeAt = now
+  askBehind()
+  if (now - lastLifeAt <= patience * DEAD_AFTER_MS) return
+  patience = untried ? Math.min(2 * patience, PATIENCE_MAX) : 1
+  dropDeadSocket()
 }
 
 /** Pings, and returns the timer that judges the silence. */
 function ask(ms: number): number {
   const { socket } = line
   const askedAt = Date.now()
-  wsSend({ type: FRAME.PING })
+  hasWritten()
+  askBehind()
   return window.setTimeout(() => {
     if (line.socket !== socket || !isOpen()) endProbe(null)
+    else if (hasWritten()) noteSignOfLife()
     else if (probe && Date.now() - askedAt > ms + PROBE_OVERRUN_MS) probe.timer = ask(ms)
     else {
       endProbe(false)
       dropDeadSocket()
     }
   }, ms)
+}
+
+/** Whether bytes that had to wait have left since the last look. What fits the device's own buffer proves nothing. */
+function hasWritten(): boolean {
+  const waiting = getBufferedAmount()
+  const left = line.written - waiting
+  const progress = buffered.waiting > 0 && left > buffered.left
+  buffered = { waiting, left }
+  return progress
 }
 
 function endProbe(alive: boolean | null): void {

@@ -8,7 +8,7 @@ import type { UpFrame, UpName } from '@/wire/types'
 import { noteUserSpoke } from '../resume'
 import { clearPendingByo } from './announce'
 import { connectIfWanted } from './connect'
-import { isOpen, line, listeners } from './line'
+import { getBufferedAmount, isOpen, line, listeners } from './line'
 import { forgetNativeSends, nativeOutcome, outcomeOf, type SendOutcome } from './native'
 
 const USER_TURN_FRAMES: ReadonlySet<UpName> = new Set([FRAME.TEXT, FRAME.AUDIO_START, FRAME.USER_FILE, FRAME.BARGE_IN])
@@ -59,6 +59,8 @@ function write(data: string | ArrayBuffer | ArrayBufferView<ArrayBuffer>): boole
     connectIfWanted()
     return false
   }
+  const waiting = getBufferedAmount()
   line.socket?.send(data)
+  line.written += getBufferedAmount() - waiting
   return true
 }
