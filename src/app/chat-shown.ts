@@ -4,6 +4,7 @@
  */
 
 import { userSpokeAt } from '@/net/resume'
+import { chatHidden } from '@/ui/tabnav'
 import { attempt } from '@/util/attempt'
 
 interface ChatShownDeps {
@@ -18,10 +19,6 @@ let leftAt = 0
 
 export function initChatShown(given: ChatShownDeps): void {
   deps = given
-}
-
-export function chatHidden(): boolean {
-  return document.body.dataset.screen === 'list'
 }
 
 /** Whether a spoken reply is only booked, not played. Whoever talks to the thread from the list still hears it. */

@@ -28,13 +28,13 @@ const REMOVED_TOAST_MS = 3000
 let deps: MemberSettingsDeps
 let form: MemberForm | undefined
 
-export const frames: FrameHandlers = {
+export const frames = {
   [FRAME.BRAIN_ADDED]: ({ brain }) => onSaved(t('member.added_toast', { name: brain?.name ?? '' }), ADDED_TOAST_MS),
   [FRAME.BRAIN_UPDATED]: () => onSaved(t('member.updated_toast'), UPDATED_TOAST_MS),
   [FRAME.BRAIN_REMOVED]: onRemoved,
   [FRAME.BRAIN_CONFIG]: (frame) => form?.fillMemberEditForm(frame),
   [FRAME.AGENTS_DISCOVERED]: ({ agents = [] }) => form?.takeDiscovered(agents),
-}
+} satisfies FrameHandlers
 
 export function initMemberSettings(record: MemberSettingsDeps): void {
   deps = record

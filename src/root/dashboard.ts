@@ -14,13 +14,14 @@ import { attempt } from '@/util/attempt'
 import { sameThread, uKey } from '@/util/brain-id'
 import { noteServerTs } from '@/util/server-clock'
 import type { AgentRow, Dashboard, McpEndpoint, ThreadId } from '@/wire/types'
-import { attach, me, members, nativePush, ownKey, steer, voiceSettings, work } from './blocks'
+import { me, steer } from './blocks'
 import { fileAccountFigures, fileAgentRow } from './dashboard/caches'
 import { keepRoster } from './dashboard/last-roster'
 import { renderLocalAgent } from './dashboard/pairing'
 import { askAgainForTexts } from './dashboard/texts'
 import { checkPendingLocalBrain } from './delegation'
 import { updateBrainName } from './header'
+import { tellOfDashboard } from './late'
 import { reopenLastThread } from './open-thread'
 import { fetchRoomsAhead } from './rooms'
 import { root } from './state'
@@ -30,17 +31,11 @@ type Step = (dash: Dashboard, rows: AgentRow[]) => void
 
 /** The twelve consumers and their steps. The order is behaviour: each may read what an earlier one stored. */
 const CONSUMERS: Record<string, Step[]> = {
-  snapshot: [
-    takeSnapshot,
-    noteDashFrame,
-    (dash) => voiceSettings.now?.followDashboard(dash),
-    () => attach.now?.slashRefresh(),
-    retryWhatWaitedForTheLine,
-  ],
+  snapshot: [takeSnapshot, noteDashFrame, retryWhatWaitedForTheLine],
 
   'endpoints and switches': [({ mcpEndpoints }) => takeMcpEndpoints(mcpEndpoints)],
 
-  push: [resubscribePushOnce, (dash) => nativePush.now?.nativePushOnDash(dash)],
+  push: [resubscribePushOnce],
 
   'notification question and awaited agent': [askNotifyOnce, checkPendingLocalBrain],
 
@@ -48,17 +43,17 @@ const CONSUMERS: Record<string, Step[]> = {
 
   'speech language': [({ speechLang }) => noteSpeechPin(speechLang ?? '')],
 
-  roster: [takeRoster, () => work.now?.syncDiffRows(), () => currentTab() === 'me' && syncMeTab()],
+  roster: [takeRoster, () => currentTab() === 'me' && syncMeTab()],
 
   'caches by agent': [fillAgentCaches],
 
   'thinking depth': [(dash) => steer.now?.syncAssistantEffort(dash.assistantEffort)],
 
-  'quota and open settings': [showAccountFigures, () => members.now?.redraw()],
+  'quota and open settings': [showAccountFigures],
 
   busy: [reconcileBusy, syncSendMode],
 
-  'own key, model switch and login strip': [() => ownKey.now?.followByoDashboard(), () => steer.now?.followDashboard()],
+  'own key, model switch and login strip': [tellOfDashboard],
 }
 
 /** Each step is guarded by itself, so that one that stumbles does not freeze those behind it. */

@@ -4,6 +4,7 @@ import { blockIfNotLoggedIn } from '@/app/account'
 import { showOnboarding } from '@/app/onboard'
 import { activeBrain } from '@/app/thread'
 import { wsSendConfirmed } from '@/net/ws'
+import { chatHidden } from '@/ui/tabnav'
 import { buildAssistantModel } from '@/util/agent-normalize'
 import { agentThread } from '@/util/brain-id'
 import { asText } from '@/util/read'
@@ -31,7 +32,7 @@ export function effectiveBrainKey(): ThreadId {
 
 /** Whose usage the top bar shows. At home the thread that was open last no longer speaks for it. */
 export function topBarBrainKey(): ThreadId {
-  return document.body.dataset.homeIdle ? dashDelegatedBrain().key : effectiveBrainKey()
+  return chatHidden() ? dashDelegatedBrain().key : effectiveBrainKey()
 }
 
 /** Without an agent the cloud thinks for itself again. Nothing changes here until a dashboard says so. */

@@ -2,19 +2,24 @@
 
 import { withRoom } from '@/ui/lazy'
 import { attempt, mayFail } from '@/util/attempt'
-import type { DownName, FrameHandlers } from '@/wire/types'
+import type { Dashboard, DownName, FrameHandlers } from '@/wire/types'
 import { addHandlers, takeWaiting } from './in-turn'
+import { root } from './state'
 
 /** What the block's module under `root/wiring` exports, beside the operations that the root calls. */
 interface Wiring {
-  /** Runs once, on arrival. The page has been living without the block: it catches up here. */
+  /** Runs once, on arrival. */
   wire(): void
   frames?: FrameHandlers
+  /** Another thread was opened … */
+  followThread?(): void
+  /** … or a dashboard is filed. A block that arrives is told of both at once, behind its `wire`. */
+  followDashboard?(dash: Partial<Dashboard>): void
 }
 
-interface Options {
+interface Options<Names = readonly DownName[]> {
   /** The names in its `frames`, which must wait for it. */
-  frames?: readonly DownName[]
+  frames?: Names
   /** Wired before it. */
   needs?: readonly LateBlock<Wiring>[]
   /** Whether this page is to have it at all. */
@@ -29,6 +34,15 @@ export interface LateBlock<Block> {
   use(step: (block: Block) => void): void
 }
 
+/** The list itself, as long as it names every frame that the block handles, and no other. */
+type Exactly<Name, Names extends readonly unknown[]> = [Name] extends [never]
+  ? Names
+  : [Exclude<Name, Names[number]>, Exclude<Names[number], Name>] extends [never, never]
+    ? Names
+    : { missing: Exclude<Name, Names[number]>; surplus: Exclude<Names[number], Name> }
+
+type FramesOf<Block> = Block extends { frames: infer Handlers } ? Extract<keyof Handlers, DownName> : never
+
 const FIRST_RETRY_MS = 500
 const LAST_RETRY_MS = 30_000
 
@@ -36,7 +50,10 @@ const listed: (Options & { block: LateBlock<Wiring>; fetch(): Promise<unknown> }
 /** The loads that have failed. One that has succeeded since costs nothing to ask for again. */
 const failed = new Set<() => Promise<unknown>>()
 
-export function lateBlock<Block extends Wiring>(fetchCode: () => Promise<Block>, options: Options = {}) {
+export function lateBlock<Block extends Wiring, const Names extends readonly DownName[] = []>(
+  fetchCode: () => Promise<Block>,
+  options: Options<Names & Exactly<FramesOf<Block>, Names>> = {},
+) {
   let loading: Promise<Block> | undefined
   let firstTry: Promise<unknown> | undefined
 
@@ -59,12 +76,10 @@ export function lateBlock<Block extends Wiring>(fetchCode: () => Promise<Block>,
 
   function moveIn(code: Block): Block {
     block.now = code
-    attempt('block', () => {
-      addHandlers(code.frames ?? {})
-      const unannounced = Object.keys(code.frames ?? {}).filter((name) => !options.frames?.some((its) => its === name))
-      if (unannounced.length > 0) throw new Error(`These frames would not have waited: ${unannounced}`)
-    })
+    attempt('block', () => addHandlers(code.frames ?? {}))
     attempt('block', code.wire)
+    attempt('block', () => code.followDashboard?.(root.dash))
+    attempt('block', () => code.followThread?.())
     takeWaiting()
     return code
   }
@@ -80,6 +95,14 @@ export function lateBlock<Block extends Wiring>(fetchCode: () => Promise<Block>,
 export function fetchLateBlocks(): void {
   const fetches = listed.filter(isWanted).map(({ fetch }) => fetch())
   void Promise.all(fetches).then(() => document.documentElement.toggleAttribute('data-blocks', true))
+}
+
+export function tellOfThread(): void {
+  for (const { block } of listed) attempt('block', () => block.now?.followThread?.())
+}
+
+export function tellOfDashboard(dash: Dashboard): void {
+  for (const { block } of listed) attempt('block', () => block.now?.followDashboard?.(dash))
 }
 
 /** For a new connection: its frames must not wait out a pause that grew long while there was no line. */

@@ -4,7 +4,7 @@ import { loginStands } from '@/app/account'
 import { _net, activeBrain, hist, lastPickedThread, pickThreadLocal } from '@/app/thread'
 import { wsSendConfirmed } from '@/net/ws'
 import { composerText } from '@/ui/composer'
-import { currentTab } from '@/ui/tabnav'
+import { chatOpen, currentTab } from '@/ui/tabnav'
 import { brainOf, isMasterId, sameThread, uKey } from '@/util/brain-id'
 import { agentRowOf } from '@/util/brain-name'
 import { recordsIn } from '@/util/read'
@@ -65,5 +65,5 @@ export function reopenLastThread(): void {
 
 /** On a slow line the roster comes late. What is being written to the cloud assistant must not end up with an agent. */
 function userHasBegun(): boolean {
-  return currentTab() !== 'chat' || document.body.dataset.screen === 'chat' || composerText() !== ''
+  return currentTab() !== 'chat' || chatOpen() || composerText() !== ''
 }

@@ -3,6 +3,7 @@
 import { t } from '@/i18n'
 import { setAttr } from './dom'
 import { beginInlineRename, type InlineEditor, type OnRename } from './inline-rename'
+import { chatOpen } from './tabnav'
 
 export interface ChatHeadEditDeps {
   titleEl: HTMLElement
@@ -67,5 +68,5 @@ function onFinish(): void {
 }
 
 function isOnScreen(agentId: string): boolean {
-  return document.body.dataset.screen === 'chat' && deps.getOpenAgent()?.agentId === agentId
+  return chatOpen() && deps.getOpenAgent()?.agentId === agentId
 }

@@ -18,7 +18,7 @@ import { closeMsgMenu, registerMsgMenuItem, setMsgEntryOf } from './msg-menu'
 import { toast } from './notify'
 import type { Sheet } from './sheet'
 
-export { chatOpen, type HistToolsDeps } from './hist-tools/deps'
+export type { HistToolsDeps } from './hist-tools/deps'
 export { watchLateHeight } from './hist-tools/late-height'
 export { decorate, lastWindow, notePinned, onSyncChange, windowFrom } from './hist-tools/paging'
 export { clearQuote, peekQuote, quoteBlock, takeQuote } from './hist-tools/quote'

@@ -1,6 +1,7 @@
 /** In a wide browser window a running page docks beside the chat, which stays in use. */
 
 import { inNativeShell } from '@/util/native-shell'
+import { chatHidden } from './tabnav'
 
 export const WIDE = '(min-width: 900px)'
 
@@ -13,7 +14,7 @@ export function syncSplit(host: HTMLElement): boolean {
 
 /** A page that has just arrived opens by itself only where it covers nothing. */
 export function shouldAutoOpen(runnable: boolean): boolean {
-  return runnable && splitWanted() && document.body.dataset.screen !== 'list'
+  return runnable && splitWanted() && !chatHidden()
 }
 
 function splitWanted(): boolean {

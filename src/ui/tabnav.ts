@@ -41,6 +41,16 @@ export function currentTab(): Tab {
   return document.body.dataset.tab === 'me' ? 'me' : 'chat'
 }
 
+/** The chat is the screen that is shown, or the one that "Me" leads back to. */
+export function chatOpen(): boolean {
+  return document.body.dataset.screen === 'chat'
+}
+
+/** The list stands before the chat. Before the router has run neither does. */
+export function chatHidden(): boolean {
+  return document.body.dataset.screen === 'list'
+}
+
 /** The chat tab comes back on the screen it was left on. */
 export function setTab(tab: string | undefined): void {
   setAttr(document.body, 'data-tab', tab === 'me' ? 'me' : 'chat')

@@ -2,7 +2,7 @@
 
 import { overlayOpen } from '@/ui/dialog'
 import { isComposing } from '@/ui/dom'
-import { currentTab } from '@/ui/tabnav'
+import { chatOpen, currentTab } from '@/ui/tabnav'
 import { isTextEntry, spaceIntent } from '@/util/space-talk'
 import { callUnderWay, pttRecording } from '../call-state'
 import { deps } from './deps'
@@ -42,5 +42,5 @@ function isSpace({ key, code }: KeyboardEvent): boolean {
 }
 
 function spaceChatActive(): boolean {
-  return document.body.dataset.screen === 'chat' && currentTab() === 'chat' && !overlayOpen()
+  return chatOpen() && currentTab() === 'chat' && !overlayOpen()
 }

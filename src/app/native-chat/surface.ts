@@ -2,7 +2,7 @@
 
 import { byId } from '@/ui/dom'
 import { renderStaged } from '@/ui/staged'
-import { goToChat } from '@/ui/tabnav'
+import { chatOpen, currentTab, goToChat } from '@/ui/tabnav'
 import { mayFail } from '@/util/attempt'
 import { askShell } from '@/util/native-shell'
 import { asRecord, asText } from '@/util/read'
@@ -48,7 +48,7 @@ function takeOver(): void {
   document.documentElement.dataset.nativeShell = '1'
   watchThePage()
   // The router goes home on this event. Whoever a notification has led into a chat by now stays there.
-  const inChat = document.body.matches('[data-tab="chat"][data-screen="chat"]')
+  const inChat = chatOpen() && currentTab() === 'chat'
   dispatchEvent(new Event('uvra-native-interaction-ready'))
   if (inChat) goToChat()
   renderStaged()

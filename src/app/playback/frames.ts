@@ -28,7 +28,7 @@ import { playbackSignal, player } from './sources'
 const SEEN_URLS_MAX = 2000
 const ENDED_TURNS_MAX = 1000
 
-export const frames: FrameHandlers = {
+export const frames = {
   [FRAME.VOICE]: onVoice,
   [FRAME.VOICE_CHUNK]: onChunk,
   [FRAME.VOICE_PCM_BEGIN]: onPcmBegin,
@@ -39,7 +39,7 @@ export const frames: FrameHandlers = {
   [FRAME.RESUME]: ({ gap, _nativeGeneration = 0 }) => {
     if (gap && _nativeGeneration > 0) retireNativeLives()
   },
-}
+} satisfies FrameHandlers
 
 function onPcmBegin(frame: Down<'voice_pcm_begin'>): void {
   const { turn = '', rate, text, nativePlayback = false } = frame

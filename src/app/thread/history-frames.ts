@@ -3,7 +3,8 @@
 import { activeBrain } from '@/net/active-brain'
 import { ackRenderedReplies } from '@/net/reply-ack'
 import { announce } from '@/ui/bubble'
-import { chatOpen, onSyncChange } from '@/ui/hist-tools'
+import { onSyncChange } from '@/ui/hist-tools'
+import { chatOpen } from '@/ui/tabnav'
 import { endThinking } from '@/ui/thinkline'
 import { freshReplyThreads } from '@/ui/unseen'
 import { brainOf, sameThread } from '@/util/brain-id'
@@ -11,6 +12,7 @@ import { type HistEntry, shownText } from '@/util/hist-entry'
 import { applyHistFrame, applyRemoved } from '@/util/hist-frame'
 import { histKey, histSweep } from '@/util/hist-key'
 import { interimLandedOnly, isAssistantReply } from '@/util/hist-merge'
+import { FRAME } from '@/wire/frames'
 import type { Down, FrameHandlers, ThreadId } from '@/wire/types'
 import { deps } from './deps'
 import { _net, renderNews, renderThread } from './draw'
@@ -21,7 +23,7 @@ import { switchToBrain } from './switch'
 
 type HistoryFrame = Down<'history'>
 
-export const frames: FrameHandlers = { history: onHistory, history_removed: onHistoryRemoved }
+export const frames: FrameHandlers = { [FRAME.HISTORY]: onHistory, [FRAME.HISTORY_REMOVED]: onHistoryRemoved }
 
 /** The path of an audit that is to run after the next history frame, or "". */
 export let _auditAfterHistory = ''

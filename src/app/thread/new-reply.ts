@@ -2,8 +2,8 @@
 
 import { t } from '@/i18n'
 import { activeBrain } from '@/net/active-brain'
-import { chatOpen } from '@/ui/hist-tools'
 import { toast } from '@/ui/notify'
+import { chatOpen } from '@/ui/tabnav'
 import { clearUnseen, markUnseen, onUnseenElsewhere } from '@/ui/unseen'
 import { attempt } from '@/util/attempt'
 import { sameThread, uKey } from '@/util/brain-id'

@@ -1,7 +1,6 @@
 /** Attachments: the tray with its pickers, and the composer's two menus. */
 
 import { blockIfNoConsent, blockIfNotLoggedIn } from '@/app/account'
-import { chatHidden } from '@/app/chat-shown'
 import { onLangChange } from '@/app/on-lang'
 import { blockIfSessionResetPending } from '@/app/text-send'
 import { addLive, hist, pickThreadLocal, uplinkBrain } from '@/app/thread'
@@ -18,6 +17,7 @@ import {
 import { clearQuote } from '@/ui/hist-tools'
 import { syncSendMode } from '@/ui/reply-stop'
 import { hasStaged, initStaged, renderStaged } from '@/ui/staged'
+import { chatHidden } from '@/ui/tabnav'
 import { readAgentSkills } from '@/util/agent-skills'
 import { uKey } from '@/util/brain-id'
 import { urlTail } from '@/util/hist-entry'
@@ -30,7 +30,7 @@ import { root, slashByBrain } from '../state'
 import { composerParts } from './sending'
 
 export { openAttachmentPicker } from '@/ui/attach-pickers'
-export { slashMenuOpen, slashRefresh } from '@/ui/composer-menus'
+export { slashMenuOpen, slashRefresh, slashRefresh as followDashboard } from '@/ui/composer-menus'
 export { clearStaged, flushStaged, hasStaged } from '@/ui/staged'
 
 export let plusMenu: PlusMenu | undefined

@@ -14,17 +14,15 @@ export { frames, renderEngine } from '@/app/member-settings'
 export function wire(): void {
   settings.initMemberSettings({ getDash: () => root.dash })
   if (!inNativeShell()) byId('logwrap').before(contactsEl)
-  onLangChange(redraw)
-  redraw()
+  onLangChange(followDashboard)
 }
 
-/** For a dashboard or a new language. */
-export function redraw(): void {
+export function followDashboard(): void {
   settings.renderMemberForm()
   renderContacts(root.dash.contacts ?? [], activeBrain, switchBrain)
 }
 
 export function followThread(): void {
   settings.followThread()
-  redraw()
+  followDashboard()
 }

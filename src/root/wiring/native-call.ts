@@ -1,6 +1,7 @@
 /** Inside the shells: the iPhone's native call, and Android's keep-alive for the page's own. */
 
-import { initNativeCall } from '@/app/native-call'
+import { nativeCallRunning } from '@/app/call-state'
+import { initNativeCall, updateContext } from '@/app/native-call'
 import { createCallKeepAlive } from '@/net/native-call-keepalive'
 import { dropInflightReplies } from '../connection'
 import { onMsg } from '../dispatch'
@@ -20,4 +21,9 @@ export function wire(): void {
     dropInflightReplies: () => inTurn(dropInflightReplies),
   })
   void keepAlive.reset()
+}
+
+/** The runtime sends what it hears to the thread that it knows. */
+export function followThread(): void {
+  if (nativeCallRunning) updateContext()
 }

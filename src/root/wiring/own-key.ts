@@ -1,16 +1,21 @@
 /** The cloud assistant on a provider key of the person's own. */
 
-import { followByoDashboard, initByoPick, noteByoUsage, renderByo } from '@/app/byo-pick'
+import { initByoPick, noteByoUsage, renderByo } from '@/app/byo-pick'
 import { onLangChange } from '@/app/on-lang'
 import { syncMeTab } from '@/ui/metab'
 import { root, usageByBrain } from '../state'
 
-export { byoErrorFrame, followByoDashboard, noteByoUsage, openUsageSource, renderByo } from '@/app/byo-pick'
+export {
+  byoErrorFrame,
+  followByoDashboard as followDashboard,
+  noteByoUsage,
+  openUsageSource,
+  renderByo as followThread,
+} from '@/app/byo-pick'
 
 export function wire(): void {
   initByoPick({ getDash: () => root.dash, onChoice: syncMeTab })
   onLangChange(renderByo)
-  followByoDashboard()
   // A frame that came before the block, unlike a dashboard's record, tells which model has really answered.
   const usage = usageByBrain.assistant
   if (usage?.type) noteByoUsage({ brain: 'assistant', model: usage.model })

@@ -53,12 +53,12 @@ export { applyServerEffort, assistantEffortState, syncAssistantEffort } from '@/
 /** Countdowns move on and figures grow old also while no dashboard comes. */
 const AGEING_MS = 30_000
 
-export const frames: FrameHandlers = {
+export const frames = {
   [FRAME.MODE]: applyServerEffort,
   [FRAME.MODELS]: models.applyServerModels,
   [FRAME.SET_MODEL_RESULT]: models.applyServerModelResult,
   [FRAME.CONNECTOR_UPDATE_STATUS]: applyConnUpdateStatus,
-}
+} satisfies FrameHandlers
 
 export function wire(): void {
   const header = byId('hright').closest('header') ?? document.body
@@ -69,7 +69,6 @@ export function wire(): void {
 
   for (const kept of Object.values(brainSettingsCache)) applyServerEffort(kept)
   syncAssistantEffort(root.dash.assistantEffort)
-  followDashboard()
 }
 
 export function openSettings(): void {

@@ -2,7 +2,6 @@
 
 import { agentLiveChanged } from '@/app/agents'
 import { replayBrainSettings } from '@/app/brain-settings'
-import { nativeCallRunning } from '@/app/call-state'
 import { showThreadStatus } from '@/app/head-status'
 import { updateRelayUi } from '@/app/onboard'
 import { markTextSendFailed } from '@/app/text-send'
@@ -19,9 +18,10 @@ import { endThinking } from '@/ui/thinkline'
 import { urlTail } from '@/util/hist-entry'
 import { onThreadCleared } from '@/util/thread-cleared'
 import type { ThreadId } from '@/wire/types'
-import { attach, members, nativeCall, ownKey, playback, steer, voiceSettings, work } from '../blocks'
+import { attach, playback, work } from '../blocks'
 import { afterHistoryFrame } from '../connection'
 import { updateBrainName } from '../header'
+import { tellOfThread } from '../late'
 import { MF } from './transcript'
 
 export function wireThreads(): void {
@@ -46,14 +46,8 @@ export function wireThreads(): void {
       showOwnStatus,
       resetHistTools,
       syncSendMode,
-      () => members.now?.followThread(),
+      tellOfThread,
       replayBrainSettings,
-      () => voiceSettings.now?.renderSpeakToggle(),
-      () => attach.now?.followThread(),
-      () => nativeCallRunning && nativeCall.now?.updateContext(),
-      () => steer.now?.followThread(),
-      () => ownKey.now?.renderByo(),
-      () => work.now?.followThread(),
     ],
     onThreadAsked: [updateBrainName, updateRelayUi, renderMyComputersEntry],
     onLanded: (entries) => work.now?.liveSayLanded(entries),

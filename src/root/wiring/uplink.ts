@@ -17,10 +17,10 @@ export {
   voiceRetrySize,
 } from '@/app/voice-uplink'
 
-export const frames: FrameHandlers = {
+export const frames = {
   [FRAME.STT]: (frame) => onTranscript(frame, MF),
   [FRAME.NOINPUT]: onNoInput,
-}
+} satisfies FrameHandlers
 
 export function wire(): void {
   initVoiceUplink({ mayLeave, NVC })

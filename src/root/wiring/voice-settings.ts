@@ -9,9 +9,8 @@ import { applyVoiceByBrain, initVoiceSelect, renderVoices } from '@/ui/voice-sel
 import type { Dashboard } from '@/wire/types'
 import { stopPlayback } from '../audio'
 import { call } from '../blocks'
-import { root } from '../state'
 
-export { applySpeakSettings, renderSpeakToggle, toggleSpeak } from '@/ui/speak-toggle'
+export { applySpeakSettings, renderSpeakToggle as followThread, toggleSpeak } from '@/ui/speak-toggle'
 export { applyServerVoice } from '@/ui/voice-select'
 
 export function wire(): void {
@@ -24,7 +23,6 @@ export function wire(): void {
   })
   onLangChange(renderSpeakToggle)
   onLangChange(renderVoices)
-  followDashboard(root.dash)
   replayBrainSettings()
 }
 

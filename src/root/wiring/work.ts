@@ -28,9 +28,9 @@ import { agentStatusMap } from '../state'
 export { liveSayLanded, liveSayReply, resetAgentLiveSay } from '@/ui/agent-live-say'
 export { expireStaleAsks } from '@/ui/askhuman'
 export { helperLive } from '@/ui/helper-strip'
-export { syncDiffRows } from '@/ui/work-view'
+export { syncDiffRows as followDashboard } from '@/ui/work-view'
 
-export const frames: FrameHandlers = {
+export const frames = {
   [FRAME.AGENT_TOOL_EVENT]: inOrder(noteAgentTool, helpers.onLaneTool),
   [FRAME.NARRATION_DELTA]: noteLiveDelta,
   [FRAME.DIFF_RESULT]: onDiffResult,
@@ -48,7 +48,7 @@ export const frames: FrameHandlers = {
   [FRAME.FEED_INIT]: ({ items = [] }) => mergeFeed(items),
   [FRAME.AGENT_MESSAGE]: onAgentMessage,
   [FRAME.AGENT_ACK]: onAgentAck,
-}
+} satisfies FrameHandlers
 
 export const onTaskLog = inOrder<Down<'task_log'>>(noteAgentLog, helpers.onLaneLog)
 export const onAgentDone = inOrder<Down<'agent_done'>>(noteAgentDone, liveSayDone)
@@ -69,7 +69,6 @@ export function wire(): void {
   for (const redraw of [followThread, renderFeed, renderAskHuman, relabelDispatches, renderStopAllCards]) {
     onLangChange(redraw)
   }
-  followThread()
 }
 
 /** Somebody began or stopped working. */

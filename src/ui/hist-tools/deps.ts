@@ -31,7 +31,3 @@ export let tools: HistToolsDeps
 export function setTools(deps: HistToolsDeps): void {
   tools = deps
 }
-
-export function chatOpen(): boolean {
-  return document.body.dataset.screen === 'chat'
-}
