@@ -9,6 +9,7 @@
 
 import { noteByoForgetDash, noteByoForgetKept } from '@/ui/byo-forget'
 import { initByoQuick } from '@/ui/byo-quick'
+import { syncMeTab } from '@/ui/metab'
 import { setError } from '@/ui/notify'
 import { openSubPage } from '@/ui/sub-page'
 import { onWipe } from '@/util/wipe'
@@ -21,8 +22,6 @@ export { noteByoUsage } from './byo-pick/connection'
 
 export interface ByoPickDeps {
   getDash(): Partial<Dashboard>
-  /** The stored choice may have changed. */
-  onChoice(): void
 }
 
 const KEPT_ERROR_MS = 8000
@@ -30,7 +29,7 @@ const KEPT_ERROR_MS = 8000
 let renderByoQuick = () => {}
 let page: { draw(): void; close(): void } | undefined
 
-export function initByoPick({ getDash, onChoice }: ByoPickDeps): void {
+export function initByoPick({ getDash }: ByoPickDeps): void {
   initOffers(getDash)
   renderByoQuick = initByoQuick({
     getByoKey,
@@ -41,7 +40,7 @@ export function initByoPick({ getDash, onChoice }: ByoPickDeps): void {
   })
   onByoChange(() => {
     renderByo()
-    onChoice()
+    syncMeTab()
   })
 }
 

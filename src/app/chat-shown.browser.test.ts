@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { noteUserSpoke } from '@/net/resume'
-import { initChatShown, onChatShown, voiceQuiet } from './chat-shown'
+import { setRunning } from './call-state'
+import { onChatShown, voiceQuiet } from './chat-shown'
 
 async function goTo(screen: string): Promise<void> {
   document.body.dataset.screen = screen
@@ -10,9 +11,7 @@ async function goTo(screen: string): Promise<void> {
 test('behind the list replies are quiet until the user speaks or calls; coming back runs every hook once', async () => {
   vi.useFakeTimers()
   vi.spyOn(console, 'warn').mockReturnValue()
-  let calling = false
   const shown = vi.fn()
-  initChatShown({ callUnderWay: () => calling })
   onChatShown(() => {
     throw new Error('a broken hook')
   })
@@ -20,9 +19,9 @@ test('behind the list replies are quiet until the user speaks or calls; coming b
 
   await goTo('list')
   expect(voiceQuiet()).toBe(true)
-  calling = true
+  setRunning(true)
   expect(voiceQuiet()).toBe(false)
-  calling = false
+  setRunning(false)
   noteUserSpoke()
   await goTo('list')
   expect(voiceQuiet()).toBe(false)

@@ -6,24 +6,15 @@
 import { userSpokeAt } from '@/net/resume'
 import { chatHidden } from '@/ui/tabnav'
 import { attempt } from '@/util/attempt'
-
-interface ChatShownDeps {
-  /** A call runs or is being started, on the page or natively. */
-  callUnderWay(): boolean
-}
+import { callUnderWay } from './call-state'
 
 const hooks: (() => void)[] = []
-let deps: ChatShownDeps = { callUnderWay: () => false }
 let wasHidden = false
 let leftAt = 0
 
-export function initChatShown(given: ChatShownDeps): void {
-  deps = given
-}
-
 /** Whether a spoken reply is only booked, not played. Whoever talks to the thread from the list still hears it. */
 export function voiceQuiet(): boolean {
-  return chatHidden() && !deps.callUnderWay() && userSpokeAt() <= leftAt
+  return chatHidden() && !callUnderWay() && userSpokeAt() <= leftAt
 }
 
 /** `hook` runs each time the chat comes back. The first one starts the watch. */

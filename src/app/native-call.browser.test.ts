@@ -89,7 +89,7 @@ initCall({
 })
 NVC.initNativeCall({ tray: h('div'), onMsg: nothing, reauth, dropInflightReplies: nothing })
 setAccountDeps({
-  ...{ setActive: nothing, enforceConsentGate: nothing, clearStaged: nothing, goHome: nothing, NVC, NCI },
+  ...{ setActive: nothing, enforceConsentGate: nothing, clearStaged: nothing, NVC, NCI },
   ...{ yieldToOtherTab: nothing, firstDayAutoOpen: nothing, unsubscribePushForIdentityBoundary: async () => {} },
   stopAudioForIdentityBoundary: async () => (await releaseMic(true)) && NVC.stop(true),
   resetLocalHistoryForIdentitySwitch: () => setAccount(null),

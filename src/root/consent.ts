@@ -5,7 +5,6 @@ import { openPrivacyDoc } from '@/app/platform'
 import { initConsentWeb } from '@/ui/consent-web'
 import { holdDialog } from '@/ui/dialog'
 import { byId } from '@/ui/dom'
-import { goToList } from '@/ui/tabnav'
 import { hearOnceRead } from '@/ui/unasked'
 import { attempt } from '@/util/attempt'
 import { onWipe } from '@/util/wipe'
@@ -26,7 +25,6 @@ export function wireConsent(): void {
     hasConsent: hasAiConsent,
     clearConsent: clearAiConsent,
     decline: declineConsent,
-    goHome: goToList,
     openPrivacyDoc,
   })
 }

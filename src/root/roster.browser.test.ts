@@ -52,14 +52,14 @@ test("the surfaces follow whoever does the thinking, the depths stay the open th
 })
 
 test.each([
-  ['agent:otto', '1', null, 'assistant'],
-  ['agent:otto', '1', { agentId: 'nova' }, 'agent:nova'],
-  ['agent:otto', '', null, 'agent:otto'],
-  ['agent:otto', '', { agentId: 'nova' }, 'agent:otto'],
-  ['assistant', '', { agentId: 'nova' }, 'agent:nova'],
-])('in %s, at home "%s", delegated %o: the top bar speaks for %s', (open, homeIdle, assistantBrain, key) => {
+  ['agent:otto', 'list', null, 'assistant'],
+  ['agent:otto', 'list', { agentId: 'nova' }, 'agent:nova'],
+  ['agent:otto', 'chat', null, 'agent:otto'],
+  ['agent:otto', 'chat', { agentId: 'nova' }, 'agent:otto'],
+  ['assistant', 'chat', { agentId: 'nova' }, 'agent:nova'],
+])('in %s, on the %s, delegated %o: the top bar speaks for %s', (open, screen, assistantBrain, key) => {
   setActiveBrain(open)
-  document.body.dataset.homeIdle = homeIdle
+  document.body.dataset.screen = screen
   receive([], { assistantBrain })
   expect(topBarBrainKey()).toBe(key)
 })

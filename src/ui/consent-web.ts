@@ -4,13 +4,13 @@ import { t } from '@/i18n'
 import { attempt } from '@/util/attempt'
 import { byId } from './dom'
 import { toast } from './notify'
+import { goToList } from './tabnav'
 
 interface ConsentWebDeps {
   hasConsent(): boolean
   clearConsent(): void
   /** The screen's own "Not now": it closes the screen, forgets the waiting send and shows the hint. */
   decline(): void
-  goHome(): void
   openPrivacyDoc(): void
 }
 
@@ -30,7 +30,7 @@ export function withdrawConsent(): boolean {
   if (hadConsent) deps.clearConsent()
   attempt('consent', deps.decline)
   // Inside the shells a toast shows only once the native layers of the chat have stepped aside.
-  attempt('consent', deps.goHome)
+  attempt('consent', goToList)
   toast(t(hadConsent ? 'native.consent.revoked' : 'native.consent.declined'), NOTICE_MS)
   return hadConsent
 }

@@ -1,5 +1,6 @@
 /** The one repaint of everything that shows the roster: the home list, and the computers sheet or engines page while open. */
 
+import { activeBrain } from '@/net/active-brain'
 import { attempt } from '@/util/attempt'
 import { onWipe } from '@/util/wipe'
 import type { ThreadId } from '@/wire/types'
@@ -12,7 +13,6 @@ import type { ComputersSheetDeps } from './my-computers/sheet'
 
 export interface MyComputersDeps extends ComputersSheetDeps, EnginesPageDeps, Pick<ListFacts, 'liveOf' | 'bgOf'> {
   listEl: HTMLElement
-  getActiveBrain(): ThreadId
   getLine(): ListFacts['line']
   pickThread(thread: ThreadId): void
   onRename: OnRename
@@ -56,8 +56,8 @@ export function closeMyComputers(): void {
 }
 
 function getFacts(): ListFacts {
-  const { getComputers, getActiveBrain, getLine, liveOf, bgOf } = deps
-  return { computers: getComputers(), activeBrain: getActiveBrain(), line: getLine(), liveOf, bgOf }
+  const { getComputers, getLine, liveOf, bgOf } = deps
+  return { computers: getComputers(), activeBrain, line: getLine(), liveOf, bgOf }
 }
 
 function onPick(thread: ThreadId): void {

@@ -4,6 +4,7 @@ import { APPVER } from '@/app-version'
 import { t } from '@/i18n'
 import { byId, h, setAttr, setText } from './dom'
 import { icon } from './icon'
+import { openMyComputers } from './my-computers'
 import { chevron, danger, group, info, label, opener, relabel } from './settings-page/rows'
 import { voiceGroup } from './settings-page/voice'
 import './settings-page.css'
@@ -31,7 +32,6 @@ export interface SettingsDeps {
   onFeedback(): void
   openLoginGate(): void
   openVerifyGate(): void
-  openMyComputers(): void
   openMessages(): void
   reviewConsent(): void
   confirmDeleteAccount(): void
@@ -138,7 +138,7 @@ function usageSource(deps: SettingsDeps): Section {
 
 function devices(deps: SettingsDeps): Section {
   const count = h('span', { id: 'mycompCount', class: 'setpg-val' })
-  const onclick = () => deps.openMyComputers()
+  const onclick = () => openMyComputers()
   const row = opener({ id: 'mycompEntry', onclick }, icon('laptop'), label('mycomp.title'), count)
   const block = h('div', { id: 'mycompgrp', class: 'setpg-block' }, row)
 

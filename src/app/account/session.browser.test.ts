@@ -31,7 +31,6 @@ beforeEach(() => {
     enforceConsentGate() {},
     yieldToOtherTab() {},
     firstDayAutoOpen() {},
-    goHome() {},
     NVC: { acceptsCredential: () => false, updateCredential() {} },
     NCI: { formFills: () => true },
   }

@@ -8,6 +8,7 @@ import { rememberAccount, renewedToken } from '@/net/account-store'
 import { authPost } from '@/net/auth-api'
 import { backendToken, getBackend, saveBackend } from '@/net/backend'
 import { clearPendingByo, disconnect, forceReconnect } from '@/net/ws'
+import { goToList } from '@/ui/tabnav'
 import { attempt, attemptAsync, mayFail } from '@/util/attempt'
 import { watchIdentity } from '@/util/identity'
 import { armPending, clearPending } from '@/util/pending'
@@ -73,7 +74,7 @@ export async function doLogout(): Promise<boolean> {
   blankToken()
   reconnect()
   // Whoever signs in next starts on the list, not on the settings that this person left by.
-  deps.goHome()
+  goToList()
   enforceLoginGate()
   return true
 }

@@ -17,7 +17,6 @@ export interface AccountDeps {
   /** The session on this device is no longer this page's. */
   yieldToOtherTab(): void
   firstDayAutoOpen(): void
-  goHome(): void
   NVC: { acceptsCredential(token: string): boolean; updateCredential(): void }
   NCI: { formFills(): boolean }
 }

@@ -2,7 +2,6 @@
 
 import { initAccount } from '@/app/account'
 import { initWebPush, unsubscribePushForIdentityBoundary } from '@/app/web-push'
-import { goToList } from '@/ui/tabnav'
 import { stopAudioForIdentityBoundary } from '../audio'
 import { attach, nativePush } from '../blocks'
 import { enforceConsentGate } from '../consent'
@@ -24,7 +23,6 @@ export function wireAccount(): void {
     resetLocalHistoryForIdentitySwitch,
     yieldToOtherTab: () => void yieldToOtherTab(),
     firstDayAutoOpen,
-    goHome: goToList,
     NVC,
     NCI,
   })

@@ -1,8 +1,6 @@
 /** Wires what travels with the connection: the outbox, the choice of backend, and the watch on the hidden chat. */
 
 import { hasAiConsent, loginStands, onAccountChange } from '@/app/account'
-import { callUnderWay } from '@/app/call-state'
-import { initChatShown } from '@/app/chat-shown'
 import { applyBackendMode, initOnboard } from '@/app/onboard'
 import { markOrphanedLines } from '@/app/voice-send'
 import { onBackendChange } from '@/net/backend'
@@ -28,6 +26,4 @@ export function wireLine(): void {
     assistantDepthKnown: () => steer.now?.assistantEffortState() !== undefined,
   })
   onBackendChange(applyBackendMode)
-
-  initChatShown({ callUnderWay })
 }

@@ -2,7 +2,6 @@
 
 import { initByoPick, noteByoUsage, renderByo } from '@/app/byo-pick'
 import { onLangChange } from '@/app/on-lang'
-import { syncMeTab } from '@/ui/metab'
 import { root, usageByBrain } from '../state'
 
 export {
@@ -14,7 +13,7 @@ export {
 } from '@/app/byo-pick'
 
 export function wire(): void {
-  initByoPick({ getDash: () => root.dash, onChoice: syncMeTab })
+  initByoPick({ getDash: () => root.dash })
   onLangChange(renderByo)
   // A frame that came before the block, unlike a dashboard's record, tells which model has really answered.
   const usage = usageByBrain.assistant

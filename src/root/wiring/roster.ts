@@ -49,7 +49,6 @@ export function wireRoster(): void {
     getComputers,
     getDashAt: () => root.dashAt,
     revokeComputer,
-    getActiveBrain: () => activeBrain,
     getLine: () => ({ ...connLine(), awaitsRoster: !root.busyKnown, recalled: !root.dashReceived }),
     liveOf: (agentId) => agentStatusMap[agentId],
     bgOf: (agentId) => work.now?.helperLive(agentId) ?? { n: 0 },

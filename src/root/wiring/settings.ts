@@ -18,7 +18,6 @@ import { wsSend } from '@/net/ws'
 import { pullDashOnShow } from '@/ui/dash-pull'
 import { byId } from '@/ui/dom'
 import { initMeTab, syncMeTab } from '@/ui/metab'
-import { openMyComputers } from '@/ui/my-computers'
 import { me, nativeUpdate, ownKey, work } from '../blocks'
 import { showConsent } from '../consent'
 import { getComputers } from '../roster'
@@ -33,7 +32,6 @@ export function wireSettings(): void {
     accountSwitcher,
     openLoginGate,
     openVerifyGate,
-    openMyComputers,
     openMessages: () => work.use((block) => block.openMessages()),
     reviewConsent: () => showConsent(true),
     confirmDeleteAccount,
