@@ -28,7 +28,13 @@ interface Window {
   /** The line to the service that the page opened before the app was here, and what has come over it. */
   firstLine?: { address: string; instance: string; socket: WebSocket; events: Event[] }
   /** Only in newer engines. */
+  navigation?: { activation?: { navigationType: string; from: object | null } | null }
   Temporal?: { Now: { timeZoneId(): string } }
+}
+
+interface Document {
+  /** Only in Chromium: the browser had thrown this page away to save memory. */
+  wasDiscarded?: boolean
 }
 
 interface DocumentEventMap {

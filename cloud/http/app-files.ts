@@ -27,6 +27,12 @@ const BINARY_TYPES = table({
   '.wasm': 'application/wasm',
 })
 
+/** No other site may frame the app or keep a hold on its window. */
+const PAGE_HEADERS = [
+  ['Content-Security-Policy', "frame-ancestors 'self'"],
+  ['Cross-Origin-Opener-Policy', 'same-origin'],
+] as const
+
 const ROOT_SCRIPT = /^\/assets\/app-[\w-]+\.js$/
 
 /** As tight as they go, like a host that packs its files ahead. Here the first visitor waits a moment for it. */
@@ -47,6 +53,7 @@ export async function serveAppFile(service: Service, request: IncomingMessage, r
 
   const ending = extname(path)
   const etag = `W/"${createHash('sha1').update(bytes).digest('base64url')}"`
+  for (const [name, value] of ending === '.html' ? PAGE_HEADERS : []) response.setHeader(name, value)
   response.setHeader('Content-Type', TEXT_TYPES[ending] ?? BINARY_TYPES[ending] ?? 'application/octet-stream')
   response.setHeader('Cache-Control', path.startsWith('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache')
   response.setHeader('ETag', etag).appendHeader('Vary', 'Accept-Encoding')

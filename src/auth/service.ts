@@ -3,6 +3,7 @@
 import { type JsonReply, requestJson } from '@/net/request'
 import { markSignedIn } from '@/net/sign-in-marks'
 import { local } from '@/net/storage'
+import { withCloudToken } from '@/util/cloud-token'
 import { asRecord, asText, isRecord } from '@/util/read'
 import { table } from '@/util/table'
 import { tokenIdentity } from '@/util/token-identity'
@@ -49,7 +50,7 @@ export function errText(answer: Answer | null): string {
 export function storeToken(token: string): void {
   if (!token) return
   const stored = local.getJson(BACKEND_KEY)
-  local.setJson(BACKEND_KEY, { ...(isRecord(stored) ? stored : { mode: 'cloud' }), token })
+  local.setJson(BACKEND_KEY, withCloudToken(isRecord(stored) ? stored : { mode: 'cloud' }, token))
   markSignedIn()
 }
 

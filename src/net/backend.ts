@@ -70,19 +70,26 @@ export async function ensureBackendToken(): Promise<void> {
   const config = backend
   if (!config || config.mode === 'local' || config.token) return
   const asked = backendGeneration
-  const token = injectedToken() || (await anonymousToken())
+  const token = takeInjectedToken() || (await anonymousToken())
   // A late anonymous token must never replace what a sign-in wrote meanwhile.
   if (!token || asked !== backendGeneration || config.token) return
   config.token = token
   saveBackend(config)
 }
 
+/** Another tab may have ended the session since this module was loaded. */
+export function readBackendAgain(): void {
+  const stored = readStored()
+  if (stored) setBackend(stored)
+}
+
 /** After a refusal: takes over the newer token that another tab stored, provided it is the same user's. */
 export function adoptNewerStoredToken(usedToken: string): boolean {
-  const stored = readStored()?.token
+  const stored = readStored()
   const uid = tokenIdentity(usedToken)
-  if (!inCloud(backend) || !stored || stored === usedToken || !uid || uid !== tokenIdentity(stored)) return false
-  backend.token = stored
+  if (!inCloud(backend) || !inCloud(stored) || !uid || uid !== tokenIdentity(stored.token)) return false
+  if (stored.token === usedToken) return false
+  backend.token = stored.token
   backendGeneration++
   return true
 }
@@ -118,7 +125,7 @@ export function absUrl(url: string): string {
 export function wsUrl(): string {
   if (!backend) return ''
   if (backend.mode === 'local') return buildWs(backend.endpoint ?? '', backend.token)
-  return cloudWs(backend.token || injectedToken())
+  return cloudWs(backend.token ?? '')
 }
 
 export function backendLabel(): string {
@@ -135,10 +142,20 @@ function readStored(): BackendConfig | null {
   return config
 }
 
-function injectedToken(): string {
-  const token = window.__WST ?? ''
+/**
+ * The token that the host put into the page lets a first visitor in, once. It comes again with every page, so after
+ * that it would undo each sign-out.
+ */
+function takeInjectedToken(): string {
+  const token = local.get('ew_owner') === null ? (window.__WST ?? '') : ''
+  dropInjectedToken()
   return token === NO_INJECTED_TOKEN ? '' : token
 }
+
+function dropInjectedToken(): void {
+  window.__WST = NO_INJECTED_TOKEN
+}
+onWipe('owner of the local data', dropInjectedToken)
 
 function anonymousToken(): Promise<string> {
   return requestJson(`${apiBase()}/auth/anon`, { method: 'POST', timeoutMs: ANON_TIMEOUT_MS }).then(

@@ -3,6 +3,9 @@
 import { local, session } from './storage'
 
 const SESSION_ALIVE_KEY = 'ew_sess_alive'
+const LAST_SEEN_KEY = 'ew_sess_seen'
+/** A reload is over sooner, and nobody closes a browser, hands it on and opens it again in this time. */
+const RELOAD_MAX_MS = 30_000
 const JUST_SIGNED_IN_KEY = 'ew_just_signed_in'
 const GOOGLE_MARK_KEY = 'ew_google_started'
 const CARRIED_TOKEN_KEY = 'ew_carried_token'
@@ -11,10 +14,27 @@ const GOOGLE_MARK_MS = 15 * 60_000
 /** The mark survives a reload and goes with the tab: without it, a start is a cold one. */
 export function markSessionAlive(): void {
   session.set(SESSION_ALIVE_KEY, '1')
+  noteSeen()
+  addEventListener('pagehide', noteSeen)
+  document.addEventListener('visibilitychange', noteSeen)
 }
 
 export function isSessionAlive(): boolean {
-  return session.get(SESSION_ALIVE_KEY) !== null
+  return session.get(SESSION_ALIVE_KEY) !== null && !wasReopened()
+}
+
+function noteSeen(): void {
+  session.set(LAST_SEEN_KEY, String(Date.now()))
+}
+
+/** A browser that brings back its last tabs, or one that was closed, brings back what they stored for their session. */
+function wasReopened(): boolean {
+  // It had put the tab to sleep by itself.
+  if (document.wasDiscarded) return false
+  const activation = window.navigation?.activation
+  // The page before is unknown only to a tab that was just made.
+  if (activation) return activation.navigationType === 'traverse' && !activation.from
+  return Date.now() - Number(session.get(LAST_SEEN_KEY)) > RELOAD_MAX_MS
 }
 
 /** A standalone page has stored a token, and the app's next start in this tab is to take it up. */
@@ -22,8 +42,7 @@ export function markSignedIn(): void {
   // Without remember-me that start would count as a cold one, and throw the token away.
   markSessionAlive()
   session.set(JUST_SIGNED_IN_KEY, '1')
-  // A Google sign-in that was given up must not vouch for a token in the address that the page goes on to.
-  local.remove(GOOGLE_MARK_KEY)
+  dropGoogleMark()
 }
 
 /** A mark answers yes once. */
@@ -38,10 +57,15 @@ export function markGoogleStart(): void {
   local.set(GOOGLE_MARK_KEY, String(Date.now()))
 }
 
+/** Somebody has signed in by another road. A Google sign-in that was given up must not vouch for the next link. */
+export function dropGoogleMark(): void {
+  local.remove(GOOGLE_MARK_KEY)
+}
+
 /** Whether a Google sign-in was started here a moment ago. A mark answers yes once. */
 export function takeGoogleMark(): boolean {
   const ageMs = Date.now() - Number(local.get(GOOGLE_MARK_KEY))
-  local.remove(GOOGLE_MARK_KEY)
+  dropGoogleMark()
   return ageMs >= 0 && ageMs < GOOGLE_MARK_MS
 }
 

@@ -15,6 +15,8 @@ export const PERSON_KEYS = [
   ['tamsel_voice', 'chosen voice'],
   ['ew_agent_notify_prefs', 'notice choices by agent'],
   ['ew_roster', 'roster'],
+  ['ew_list_kind', 'roster'],
+  ['ew_google_started', 'sign-in gate and account'],
 ] as const satisfies readonly (readonly [string, WipeStep])[]
 
 /** The device's: they outlast the wipe. The session and the remembered accounts are in the hands of its callers. */
@@ -32,14 +34,12 @@ type DeviceKey =
   | 'ew_device_id'
   | 'ew_first_words'
   | 'ew_firstday_done'
-  | 'ew_google_started'
   | 'ew_just_signed_in'
   | 'ew_lang'
   | 'ew_lang_manual'
   | 'ew_lang_unsent'
   | 'ew_last_appver'
   | 'ew_list_collapsed'
-  | 'ew_list_kind'
   | 'ew_native_local_identity'
   | 'ew_native_terminal_seen'
   | 'ew_ota_devid'
@@ -57,6 +57,7 @@ type DeviceKey =
   | 'ew_rollback_reported_at'
   | 'ew_rollback_skipped'
   | 'ew_sess_alive'
+  | 'ew_sess_seen'
   | 'ew_shell_upd_later'
   | 'ew_thread'
   | 'push.asked.native.v1'

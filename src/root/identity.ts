@@ -3,13 +3,22 @@
  * name or stored for them. What is wiped has joined a step of `util/wipe`, or is a key of `net/storage-keys`.
  */
 
-import { beginTransition, blankToken, dropToken, enforceLoginGate, leaving, sessionMovedOn } from '@/app/account'
+import {
+  beginTransition,
+  blankToken,
+  dropToken,
+  enforceLoginGate,
+  leaving,
+  loginStands,
+  sessionMovedOn,
+} from '@/app/account'
 import { unsubscribePushForIdentityBoundary } from '@/app/web-push'
 import { t } from '@/i18n'
 import { reloadPage } from '@/net/reload'
 import { guardLocalWrites, local } from '@/net/storage'
 import { PERSON_KEYS } from '@/net/storage-keys'
 import { disconnect } from '@/net/ws'
+import { isAuthGateOpen } from '@/ui/auth-gate'
 import { setError } from '@/ui/notify'
 import { attempt, attemptAsync } from '@/util/attempt'
 import { bumpIdentityGeneration } from '@/util/identity'
@@ -50,6 +59,7 @@ export function resetLocalHistoryForIdentitySwitch(): void {
 export function clearReauthIdentityBoundary(): Promise<boolean> {
   if (reauthCleanup !== null) return reauthCleanup
   if (sessionMovedOn()) return yieldToOtherTab()
+  if (!loginStands()) return stayAtTheGate()
 
   attempt('reauth', () => dropToken(leaving()))
   const pushGone = unsubscribePushForIdentityBoundary()
@@ -62,6 +72,15 @@ export function clearReauthIdentityBoundary(): Promise<boolean> {
     return stopped
   })
   return reauthCleanup
+}
+
+/**
+ * Only an anonymous token was refused. The line fetches another by itself, and whoever is signing in is left alone:
+ * should data of an earlier person still lie here, their sign-in wipes it.
+ */
+async function stayAtTheGate(): Promise<boolean> {
+  if (!isAuthGateOpen()) enforceLoginGate()
+  return true
 }
 
 /**

@@ -8,6 +8,7 @@ import { chatOpen, currentTab } from '@/ui/tabnav'
 import { brainOf, isMasterId, sameThread, uKey } from '@/util/brain-id'
 import { agentRowOf } from '@/util/brain-name'
 import { recordsIn } from '@/util/read'
+import { onWipe } from '@/util/wipe'
 import { FRAME } from '@/wire/frames'
 import type { ThreadId } from '@/wire/types'
 import { root } from './state'
@@ -35,6 +36,10 @@ export function openNotifiedThread(linked: string): void {
   }
   _net.audit('deeplink:open')
 }
+
+onWipe('open thread', () => {
+  deferred &&= ''
+})
 
 /** The history is restored: notifications open at once from now on. */
 export function openDeferredThread(): void {

@@ -11,6 +11,7 @@ declare const __RELEASE__: Release
 export const worker = self
 export const RELEASE = __RELEASE__
 export const CACHE = cacheOf(RELEASE.app)
+export const PAGE = '/'
 
 /** Without a name, from any cache. A script is asked for with other headers than it was stored under. */
 export function stored(key: string, cacheName?: string): Promise<Response | undefined> {
@@ -19,10 +20,22 @@ export function stored(key: string, cacheName?: string): Promise<Response | unde
 
 export async function store(key: string, response: Response): Promise<void> {
   try {
-    if (response.ok) await (await caches.open(CACHE)).put(key, response)
+    if (!response.ok) return
+    const lasting = key === PAGE ? await withoutSession(response) : response
+    await (await caches.open(CACHE)).put(key, lasting)
   } catch {
     // The disk is full; the file is fetched again when it is next needed.
   }
+}
+
+/** A host may put a session into the page that it serves. Kept here, it would be handed to whoever comes next. */
+async function withoutSession(page: Response): Promise<Response> {
+  const headers = new Headers(page.headers)
+  // They speak of the bytes that travelled.
+  headers.delete('Content-Encoding')
+  headers.delete('Content-Length')
+  const text = await page.text()
+  return new Response(text.replace(/(__WST=)(["'`]).*?\2/, '$1$2__WS_TOKEN__$2'), { headers })
 }
 
 /** What the previous release has under `key`, while the page's marker says that this one is broken. */

@@ -1,16 +1,17 @@
 /** The app's own files: from the cache first, and never two releases in one cache. */
 
 import { versionCaches } from '@/util/version-cache'
-import { CACHE, RELEASE, releaseInForce, rolledBack, store, stored, worker } from './release'
+import { CACHE, PAGE, RELEASE, releaseInForce, rolledBack, store, stored, worker } from './release'
 import { fetchVendorAhead } from './vendor'
 
-const PAGE = '/'
 const OURS = new Set([...RELEASE.precache, ...RELEASE.onDemand])
 
 /** All or nothing. */
 export async function precache(): Promise<void> {
   const requests = RELEASE.precache.map((path) => new Request(path, { cache: isHashed(path) ? 'default' : 'no-cache' }))
   await (await caches.open(CACHE)).addAll(requests)
+  const page = await stored(PAGE, CACHE)
+  if (page) await store(PAGE, page)
   if ((await releaseInForce()) === 'another') await caches.delete(CACHE)
   else await fetchVendorAhead(RELEASE.vendorPrecache)
 }

@@ -6,6 +6,7 @@ import { validKind } from '@/util/agent-filter'
 import { findAgent } from '@/util/agent-normalize'
 import { asRecord } from '@/util/read'
 import { table } from '@/util/table'
+import { onWipe } from '@/util/wipe'
 import type { ThreadId } from '@/wire/types'
 import { watchClocks } from './chatlist/clock'
 import { arrange, createPool } from './chatlist/keep'
@@ -24,9 +25,15 @@ export interface ChatListDeps {
 const LIST_KIND_KEY = 'ew_list_kind'
 const COLLAPSED_KEY = 'ew_list_collapsed'
 
+const choices = { kind: 'all', folded: table() }
+onWipe('roster', () => {
+  choices.kind = 'all'
+})
+
 /** Returns `renderChatList`, which may be called at any time: when nothing visible changed it touches no element. */
 export function createChatList({ el, getFacts, onPick, onRename }: ChatListDeps): () => void {
-  const choices = { kind: validKind(local.get(LIST_KIND_KEY)), folded: table(asRecord(local.getJson(COLLAPSED_KEY))) }
+  choices.kind = validKind(local.get(LIST_KIND_KEY))
+  choices.folded = table(asRecord(local.getJson(COLLAPSED_KEY)))
   const syncClocks = watchClocks(el)
   const filterBar = h('div', { class: 'chatfilter', role: 'group' })
   const note = h('p', { class: 'chatlist-empty' })

@@ -7,6 +7,7 @@
 import { attempt } from '@/util/attempt'
 import { inNativeShell } from '@/util/native-shell'
 import { asRecord, asText } from '@/util/read'
+import { onWipe } from '@/util/wipe'
 import { leaveDialogs } from './dialog'
 import { closestTo, setAttr } from './dom'
 import { initSwipeBack } from './swipe-back'
@@ -90,6 +91,15 @@ export function openFromNotification(raw: string): boolean {
   goToChat()
   return true
 }
+
+/** A reload opens the thread in the address again. That is right for one person, and nobody else's business. */
+function forgetLinkedThread(): void {
+  const address = new URL(location.href)
+  if (!address.searchParams.has('b')) return
+  address.searchParams.delete('b')
+  history.replaceState(history.state, '', address)
+}
+onWipe('open thread', forgetLinkedThread)
 
 /** Inside a shell, once: takes out the parts of the page that the native surface draws itself. */
 export function pruneNativeLegacyMobileSurfaces(): boolean {

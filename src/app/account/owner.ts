@@ -5,6 +5,7 @@
 
 import { BACKEND_KEY, backendToken } from '@/net/backend'
 import { guardLocalWrites, local } from '@/net/storage'
+import { goToList } from '@/ui/tabnav'
 import { asRecord, asText } from '@/util/read'
 import { tokenIdentity } from '@/util/token-identity'
 import { onWipe } from '@/util/wipe'
@@ -24,6 +25,7 @@ export function enforceDataOwner(): void {
   if (owner && (sessionEnded || (uid && uid !== owner))) {
     void deps.unsubscribePushForIdentityBoundary()
     deps.resetLocalHistoryForIdentitySwitch()
+    goToList()
   }
   // A known owner is replaced only by signing in: a start at the gate must not write over another tab's sign-in.
   // The user's own endpoint has no sign-in, and would be wiped at every start.

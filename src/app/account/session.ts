@@ -7,13 +7,16 @@ import { t } from '@/i18n'
 import { rememberAccount, renewedToken } from '@/net/account-store'
 import { authPost } from '@/net/auth-api'
 import { backendToken, getBackend, saveBackend } from '@/net/backend'
+import { dropGoogleMark } from '@/net/sign-in-marks'
 import { clearPendingByo, disconnect, forceReconnect } from '@/net/ws'
 import { goToList } from '@/ui/tabnav'
 import { attempt, attemptAsync, mayFail } from '@/util/attempt'
+import { withCloudToken } from '@/util/cloud-token'
 import { watchIdentity } from '@/util/identity'
 import { armPending, clearPending } from '@/util/pending'
 import { asText } from '@/util/read'
 import { tokenIdentity } from '@/util/token-identity'
+import { sleep } from '@/util/wait'
 import { onWipe } from '@/util/wipe'
 import { enforceLoginGate } from './login-gate'
 import { claimLocalData } from './owner'
@@ -28,6 +31,9 @@ interface CommitOptions {
   stillWanted?: () => boolean
 }
 
+const REFUSED = 401
+const ASK_AGAIN_MS = 2000
+const ASK_AGAIN_MAX_MS = 60_000
 const LOGOUT_ARMED_MS = 3500
 /** Updates are not downloaded while the gate is open; this long after a sign-in the check catches up. */
 const UPDATE_CHECK_MS = 3000
@@ -59,6 +65,7 @@ export async function replaceToken(token: string, stillWanted = () => true, then
   if (personChanges && !(await quietDown())) return false
   if (!isLatest() || !stillWanted()) return false
   if (personChanges) sealAndWipe()
+  dropGoogleMark()
   storeToken(token)
   then?.()
   return true
@@ -104,16 +111,32 @@ function disarmLogout(): void {
 onWipe('armed sign-out', disarmLogout)
 
 /**
- * Asks the service who is signed in. Without a good answer nothing changes, so a returning user stays in
- * during an outage; an expired token is caught by the socket. False when the person changed meanwhile.
+ * Asks the service who is signed in, and again while it does not say so and nobody is known to be. For a returning user
+ * a missing answer changes nothing, so they stay in during an outage; an expired token is caught by the socket.
+ * False when the person changed meanwhile.
  */
 export async function refreshAccount(): Promise<boolean> {
-  const asked = backendToken()
-  if (!asked || isLocalMode()) return true
   const samePerson = watchIdentity()
-  const me = (await authPost('/auth/me', {}, true).catch(() => null))?.j
-  if (!samePerson()) return false
-  if (!me?.ok) return true
+  for (
+    let pauseMs = ASK_AGAIN_MS;
+    !(await askWhoIsHere(samePerson));
+    pauseMs = Math.min(2 * pauseMs, ASK_AGAIN_MAX_MS)
+  ) {
+    if (isLoggedIn() || !samePerson()) break
+    await sleep(pauseMs)
+  }
+  return samePerson()
+}
+
+/** False when there is no token yet, or when the service said nothing about it. */
+async function askWhoIsHere(samePerson: () => boolean): Promise<boolean> {
+  const asked = backendToken()
+  if (isLocalMode()) return true
+  if (!asked) return false
+  const reply = await authPost('/auth/me', {}, true).catch(() => null)
+  const me = reply?.j
+  if (!samePerson()) return true
+  if (!me?.ok) return reply?.status === REFUSED
 
   const email = asText(me.email)
   const account = me.anonymous || !email ? null : { email, verified: me.verified === true }
@@ -136,7 +159,7 @@ export function signInAs(account: Account): void {
 
 /** The next connection fetches an anonymous token. */
 export function blankToken(): void {
-  if (backendToken()) storeToken('')
+  if (backendToken()) saveBackend({ mode: 'cloud', ...getBackend(), token: '' })
   renderAccount()
 }
 
@@ -159,12 +182,12 @@ function sealAndWipe(): void {
 }
 
 function storeToken(token: string): void {
-  saveBackend({ mode: 'cloud', ...getBackend(), token })
+  saveBackend(withCloudToken(getBackend() ?? { mode: 'cloud' }, token))
 }
 
 function reconnect(): void {
   deps.setActive(true)
-  forceReconnect()
+  forceReconnect({ resetAuth: true })
 }
 
 function relabel(label: HTMLElement, key: 'auth.logout' | 'auth.logout.again'): void {

@@ -2,7 +2,7 @@
 
 import { t } from '@/i18n'
 import { authPostAs } from '@/net/auth-api'
-import { backendToken } from '@/net/backend'
+import { backendToken, readBackendAgain } from '@/net/backend'
 import {
   dropFragment,
   isSessionAlive,
@@ -31,14 +31,20 @@ let unaskedToken = ''
 
 /** Without remember-me a session ends with its last tab. */
 export async function enforceRememberOnBoot(): Promise<void> {
-  if (!isRemember() && !isSessionAlive() && !(await otherTabLives())) {
-    // First, or the stored session would pass for another tab's as soon as this page lets go of the token.
-    local.remove(ACCT_HINT_KEY)
-    blankToken()
-    dropAllTokens()
+  if (!isRemember() && !isSessionAlive()) {
+    // Of several tabs that a browser brings back, the first ends the session for all.
+    if (await otherTabLives()) readBackendAgain()
+    else endSession()
   }
   markSessionAlive()
   joinTabs()
+}
+
+function endSession(): void {
+  // First, or the stored session would pass for another tab's as soon as this page lets go of the token.
+  local.remove(ACCT_HINT_KEY)
+  blankToken()
+  dropAllTokens()
 }
 
 /** Adopts the token of a Google sign-in that was started in this browser. */
@@ -84,10 +90,12 @@ function onNewFragment(): void {
 
 /** Only for a token that the service knows, and under its account's name: agreeing wipes what is here. */
 async function askBeforeAdopting(token: string): Promise<void> {
+  // It would be asked about at somebody's own server.
+  if (isLocalMode()) return
   const samePerson = watchIdentity()
   const me = (await authPostAs('/auth/me', {}, token).catch(() => null))?.j
   const email = asText(me?.email)
   if (!me?.ok || me.anonymous || !email || !samePerson()) return
-  const onOk = () => void authOnSession(token)
+  const onOk = () => void authOnSession(token, { account: { email, verified: me.verified === true } })
   uiConfirm({ title: t('acct.switch.title'), body: email, okLabel: t('auth.btn.login'), unasked: true, onOk })
 }
