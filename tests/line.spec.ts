@@ -251,7 +251,7 @@ test('a reload keeps the line that was on its way and the one that waited', asyn
 
   await phone.reload()
   await phone.open('assistant')
-  await phone.bubble('waiting').locator('.sendwait').waitFor()
+  await expect.poll(() => waiting(phone).count()).toBe(2)
   admit()
   await expectSettled(cloud, phone, ['hello', 'on its way', 'waiting'])
 })

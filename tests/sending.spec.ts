@@ -1,43 +1,12 @@
 /** Saying something and getting an answer, and all that can be done while the answer is on its way. */
 
-import { type Cloud, type Device, expect, test } from './support/journey'
+import { type Device, expect, test } from './support/journey'
+import { busyThread, clearConversation, echo, fateOf, NEXT_TURN_MS, press, queue, TURN_MS } from './support/queue'
 
-const TURN_MS = 60_000
-/** A turn, and the breath that the service takes before the next. */
-const NEXT_TURN_MS = TURN_MS + 1000
 /** After which an answered turn counts as over. */
 const SILENCE_MS = 45_000
 
 const sendKey = ({ page }: Device) => page.locator('#send').getAttribute('aria-label')
-const fateOf = (device: Device, line: string) => device.bubble(line).locator('.mf-say, .qmark').allTextContents()
-const press = (device: Device, line: string, name: string) => device.bubble(line).getByRole('button', { name }).click()
-
-/** "wait" keeps its thread busy until the test lets time pass; every other line is answered at once. */
-function echo(cloud: Cloud): void {
-  cloud.script(async (turn) => {
-    if (turn.text !== 'wait') return turn.say(`re: ${turn.text}`)
-    turn.say('Working.', { interim: 1 })
-    await turn.pause(TURN_MS)
-    turn.say(['Done.', ...(await turn.linesMeanwhile())].join(' + '))
-  })
-}
-
-async function busyThread(cloud: Cloud, device: Device, thread = 'assistant'): Promise<void> {
-  echo(cloud)
-  await device.open(thread)
-  await device.say('wait')
-  await device.bubble('Working.').waitFor()
-}
-
-async function queue(device: Device, line: string): Promise<void> {
-  await device.say(line)
-  await device.bubble(line).locator('.msgfate.queued').waitFor()
-}
-
-async function clearConversation({ page }: Device): Promise<void> {
-  await page.locator('#newsession').click()
-  await page.getByRole('alertdialog').getByRole('button', { name: 'New topic' }).click()
-}
 
 test('a line is there by the next frame, and its answer comes piece by piece and is read out', async ({
   cloud,
@@ -204,6 +173,7 @@ test('a conversation that was cleared on another device leaves nothing of its tu
   await Promise.all([phone.open('assistant'), desktop.open('assistant')])
   await desktop.say('hard question')
   await expect.poll(() => thoughts.count()).toBe(3)
+  cloud.faults.lose('reply_end')
   await clearConversation(phone)
   await expect.poll(desktop.bubbles).toEqual([])
   expect([await desktop.status(), await sendKey(desktop), await thoughts.count()]).toEqual(['', 'Send', 0])

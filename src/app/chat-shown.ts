@@ -8,7 +8,8 @@ import { chatHidden } from '@/ui/tabnav'
 import { attempt } from '@/util/attempt'
 import { callUnderWay } from './call-state'
 
-const hooks: (() => void)[] = []
+const shownHooks: (() => void)[] = []
+const leftHooks: (() => void)[] = []
 let wasHidden = false
 let leftAt = 0
 
@@ -19,16 +20,20 @@ export function voiceQuiet(): boolean {
 
 /** `hook` runs each time the chat comes back. The first one starts the watch. */
 export function onChatShown(hook: () => void): void {
-  if (hooks.length === 0) {
+  if (shownHooks.length === 0) {
     onScreenChange()
     new MutationObserver(onScreenChange).observe(document.body, { attributeFilter: ['data-screen'] })
   }
-  hooks.push(hook)
+  shownHooks.push(hook)
+}
+
+export function onChatLeft(hook: () => void): void {
+  leftHooks.push(hook)
 }
 
 function onScreenChange(): void {
   if (chatHidden() === wasHidden) return
   wasHidden = !wasHidden
   if (wasHidden) leftAt = Date.now()
-  else for (const hook of hooks) attempt('chat-shown', hook)
+  for (const hook of wasHidden ? leftHooks : shownHooks) attempt('chat-shown', hook)
 }

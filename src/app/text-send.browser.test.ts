@@ -14,6 +14,7 @@ vi.mock('./account', () => ({
   blockIfNoConsent: () => false,
   wsSendForCurrentIdentity: vi.fn(),
 }))
+vi.mock('@/net/conn-epoch', async (load) => ({ ...(await load<object>()), connAccepted: () => true }))
 vi.mock('./head-status', () => ({ renderHead() {}, setStatus() {} }))
 
 const ta = h('textarea')

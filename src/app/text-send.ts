@@ -2,11 +2,11 @@
 
 import { outboxClear, outboxInputAck } from '@/net/outbox'
 import {
+  composerFollowThread,
   composerText,
   initComposer,
   resetComposer,
   returnToComposer,
-  setComposerText,
   takeFromComposer,
 } from '@/ui/composer'
 import { peekQuote } from '@/ui/hist-tools'
@@ -16,6 +16,7 @@ import { onWipe } from '@/util/wipe'
 import { FRAME } from '@/wire/frames'
 import type { FrameHandlers } from '@/wire/types'
 import { blockIfNoConsent, blockIfNotLoggedIn } from './account'
+import { onChatLeft } from './chat-shown'
 import { blockIfSessionResetPending, type ClearDeps, initClear, onSessionReset } from './text-send/clear'
 import { initLine, type LineDeps, releaseLine, sendTextLine, textInFlight } from './text-send/line'
 import { registerTextOutbox } from './text-send/outbox-kind'
@@ -66,6 +67,7 @@ export function initTextSend(given: TextSendDeps): void {
   initQueueOps(given)
   initClear(given)
   registerTextOutbox(given.MF)
+  onChatLeft(leaveQueueEdit)
   initComposer({
     ta: given.ta,
     sendBtn: given.sendBtn,
@@ -75,13 +77,19 @@ export function initTextSend(given: TextSendDeps): void {
   })
 }
 
+/** Another thread is open, or the chat is left: an edit ends, and what was given back stays behind. */
+export function keepWordsInThread(): void {
+  leaveQueueEdit()
+  composerFollowThread()
+}
+
 /** The composer keeps its text until the line is on its way, so a refusal loses nothing. */
 export async function sendText(): Promise<void> {
   if (isGated(() => void sendText())) return
   const text = composerText().trim()
   if (sendQueueEdit(text)) return
   if (deps.hasStaged()) void sendWithAttachments()
-  else if (await sendTextLine(text, peekQuote() ?? undefined)) takeFromComposer(text)
+  else await sendFromComposer(text)
 }
 
 /** The native field empties itself on send, and must not get the line back while that is on its way. */
@@ -113,11 +121,21 @@ function isGated(afterConsent?: () => void): boolean {
   return blockIfNotLoggedIn() || blockIfNoConsent(afterConsent) || blockIfSessionResetPending(uplinkBrain())
 }
 
+async function sendFromComposer(text: string): Promise<void> {
+  const samePerson = watchIdentity()
+  const thread = uplinkBrain()
+  const sent = await sendTextLine(text, peekQuote() ?? undefined)
+  if (sent) takeFromComposer(text)
+  // The native field empties itself, and the next line may be in it by now.
+  else if (samePerson() && !composerText().includes(text)) returnToComposer(text, thread)
+}
+
 async function sendWithAttachments(): Promise<void> {
   const samePerson = watchIdentity()
+  const thread = uplinkBrain()
   const caption = composerText()
   deps.SFX.sendText()
-  setComposerText('')
+  takeFromComposer(caption)
   const sent = await attemptAsync('attachments', () => deps.flushStaged(caption.trim()))
-  if (!sent && samePerson()) returnToComposer(caption)
+  if (!sent && samePerson()) returnToComposer(caption, thread)
 }

@@ -3,16 +3,15 @@
  * connection is the judge. Voice messages have theirs in `voice-uplink`, which comes after the first screen.
  */
 
-import { t } from '@/i18n'
 import { thisConn } from '@/net/conn-epoch'
 import { outboxAfterSnapshot, outboxHas, outboxIdOf } from '@/net/outbox'
-import { announce } from '@/ui/bubble'
 import type { HistEntry } from '@/util/hist-entry'
 import { histSeqOf } from '@/util/hist-merge'
 import { isUnconfirmed, lostLines } from '@/util/lost-lines'
 import { serverSkew } from '@/util/server-clock'
 import type { WireEntry } from '@/wire/types'
-import { hist, renderThread, saveHistNow } from './thread'
+import { setMark } from './text-send/mark'
+import { hist } from './thread'
 
 export { textAsServerKeeps } from '@/util/kept-text'
 
@@ -43,12 +42,5 @@ function isHeld(entry: HistEntry): boolean {
 }
 
 function markFailed(lines: HistEntry[]): void {
-  if (lines.length === 0) return
-  for (const line of lines) {
-    delete line.wait
-    line.fail = 1
-  }
-  announce(t('voice.send_failed_retry'))
-  saveHistNow()
-  renderThread()
+  for (const line of lines) setMark(line, 'fail')
 }

@@ -5,9 +5,10 @@
  */
 
 import { attempt } from '@/util/attempt'
+import { uKey } from '@/util/brain-id'
 import { urlTail } from '@/util/hist-entry'
 import { armPending } from '@/util/pending'
-import type { Down, WireEntry } from '@/wire/types'
+import type { Down, ThreadId, WireEntry } from '@/wire/types'
 import { thisConn } from './conn-epoch'
 import * as box from './outbox/box'
 import type { Confirmation, InputKind, KindHandlers, NewInput, OutboxEntry, RememberedLine } from './outbox/entry'
@@ -85,6 +86,21 @@ export function outboxDrop(cmid: string): void {
   if (!entry) return
   box.remove(entry)
   box.save()
+}
+
+/** The person has cleared the thread. What has not arrived in it is taken back, and never goes out. */
+export function outboxWithdraw(thread: ThreadId): void {
+  for (const entry of inOrder().filter(({ brain }) => uKey(brain) === uKey(thread))) {
+    box.remove(entry)
+    attempt('outbox', () => box.kinds[entry.kind]?.withdrawn?.(entry))
+  }
+  box.save()
+}
+
+/** The line is gone. What it took and the cloud never confirmed goes out again on the next one, and says so. */
+export function outboxOnDrop(): void {
+  const unconfirmed = dedupe ? inOrder().filter(({ state }) => state === 'sent') : []
+  for (const entry of unconfirmed) attempt('outbox', () => box.kinds[entry.kind]?.waiting?.(entry))
 }
 
 export function outboxHas(cmid: string): boolean {

@@ -16,6 +16,7 @@ import { getBackend, saveBackend } from '@/net/backend'
 import { reportClientError } from '@/net/client-error'
 import { outboxShow } from '@/net/outbox'
 import { local } from '@/net/storage'
+import { takeFromLastPage } from '@/ui/composer'
 import { onGuardedFailure } from '@/util/attempt'
 import { hasShellPlugin, inNativeShell } from '@/util/native-shell'
 import { messageOf } from '@/util/read'
@@ -63,6 +64,7 @@ export async function boot(): Promise<void> {
   outboxShow()
   markOrphanedLines()
   restoreHist()
+  takeFromLastPage()
   openDeferredThread()
 
   if (!getBackend()) saveBackend({ mode: 'cloud' })

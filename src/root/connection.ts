@@ -9,6 +9,7 @@ import { judgeTextsAfterSnapshot } from '@/app/voice-send'
 import { t } from '@/i18n'
 import { reportClientError } from '@/net/client-error'
 import { takeSnapshot } from '@/net/conn-epoch'
+import { outboxOnDrop } from '@/net/outbox'
 import {
   type ConnectionDetail,
   type ConnectionState,
@@ -104,6 +105,7 @@ function applyConnState(state: ConnectionState, detail: ConnectionDetail = {}): 
 
 /** Nothing is said on screen: the history after the reconnect shows what really happened. */
 function onBlip(closeCode: number | undefined): void {
+  outboxOnDrop()
   work.now?.resetAgentLiveSay()
   const wasReplying = dropInflightReplies()
   clearTable(agentStatusMap, benchTerminal)
@@ -118,7 +120,7 @@ function onBlip(closeCode: number | undefined): void {
 export function dropInflightReplies(): boolean {
   const wasReplying = activeBrain in replyBooks.replyingByBrain
   clearTable(...Object.values(replyBooks))
-  MF.reset()
+  MF.lineLost()
   endThinking()
   restOrb()
   syncSendMode()

@@ -2,6 +2,7 @@
 
 import { clearAiConsent, grantAiConsent, hasAiConsent, takePendingConsentAction } from '@/app/account'
 import { openPrivacyDoc } from '@/app/platform'
+import { showWords } from '@/ui/composer'
 import { initConsentWeb } from '@/ui/consent-web'
 import { holdDialog } from '@/ui/dialog'
 import { byId } from '@/ui/dom'
@@ -66,6 +67,7 @@ function acceptConsent(): void {
 
 function declineConsent(): void {
   takePendingConsentAction()
+  showWords()
   declined = true
   hideConsent()
 }

@@ -1,6 +1,7 @@
 /** Sends what was written before the app was here: `head/first-words` has shown it, but cannot send. */
 
 import { sendTextAgain } from '@/app/text-send'
+import { uplinkBrain } from '@/app/thread'
 import { session } from '@/net/storage'
 import { logEl } from '@/ui/bubble'
 import { returnToComposer } from '@/ui/composer'
@@ -19,7 +20,7 @@ export function takeFirstWords(): void {
 export async function sendFirstWords(): Promise<void> {
   if (words.length > 0) session.remove(WORDS_KEY)
   for (const text of words.splice(0)) {
-    if (!(await sendTextAgain(text))) returnToComposer(text)
+    if (!(await sendTextAgain(text))) returnToComposer(text, uplinkBrain())
     // It stood there already, and does not make its entrance again.
     else [...logEl.querySelectorAll('.bubble.me')].at(-1)?.classList.add('ew-noenter')
   }

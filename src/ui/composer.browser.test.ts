@@ -35,7 +35,7 @@ test.each([
 test('what is typed during a send stays, and words that come back stand in front of it', () => {
   ta.value = 'newer'
   takeFromComposer('sent')
-  returnToComposer('refused')
+  returnToComposer('refused', 'assistant')
   expect(ta.value).toBe('refused\nnewer')
 })
 
@@ -45,7 +45,7 @@ test.each([
   ['changed', 'draft\nchanged'],
 ])('an edit that is given up with %j in the field leaves %j', (typed, left) => {
   ta.value = 'draft'
-  editInComposer('queued')
+  editInComposer('queued', 'assistant')
   ta.value = typed
   cancelEditInComposer()
   expect(ta.value).toBe(left)
@@ -53,12 +53,12 @@ test.each([
 
 test('a draft waits while queued lines are edited, but not for the next person', () => {
   ta.value = 'draft'
-  editInComposer('first')
-  editInComposer('second')
+  editInComposer('first', 'assistant')
+  editInComposer('second', 'assistant')
   takeFromComposer('second')
   expect(ta.value).toBe('draft')
 
-  editInComposer('first')
+  editInComposer('first', 'assistant')
   resetComposer()
   takeFromComposer('')
   expect(ta.value).toBe('')

@@ -64,7 +64,7 @@ export function createMsgFate({ logEl, onScreen, onAction, onEditOvertaken = () 
     if (state === 'uncertain' && entry.state !== state) {
       console.warn(`[msg-fate] uncertain cmid=${entry.cmid.slice(0, 8)} screen=none`)
     }
-    lines.update(entry, { state, why, brain: entry.brain || receipt.brain || '' })
+    lines.update(entry, { state, why, brain: entry.brain || receipt.brain || '', unheard: false })
     if (state === 'read' && isMasterId(entry.brain)) entry.lead ??= runningLine(entry.brain)
     return { count: waiting }
   }
@@ -118,9 +118,19 @@ export function createMsgFate({ logEl, onScreen, onAction, onEditOvertaken = () 
     for (const entry of lines.all().reverse()) if (!entry.el?.isConnected) lines.update(entry)
   }
 
-  /** The connection is gone, and receipts may have gone with it; or one thread's conversation was cleared. */
+  /** Forgets every line, or those of one thread. */
   function reset(thread?: ThreadId): void {
-    for (const entry of thread ? linesOf(thread) : lines.all()) {
+    forget(thread ? linesOf(thread) : lines.all())
+  }
+
+  /** The connection is gone, and receipts may have gone with it. Whoever is editing a line goes on. */
+  function lineLost(): void {
+    for (const entry of lines.all()) entry.unheard = true
+    forget(lines.all().filter((entry) => !isBeingEdited(entry)))
+  }
+
+  function forget(entries: FateEntry[]): void {
+    for (const entry of entries) {
       if (isWaiting(entry.state)) lines.update(entry, { state: '' })
       lines.remove(entry)
     }
@@ -154,6 +164,7 @@ export function createMsgFate({ logEl, onScreen, onAction, onEditOvertaken = () 
     agentDone,
     remount,
     reset,
+    lineLost,
     editing,
     sendingEdit,
     cancelEdit: () => closeEdits(lines),

@@ -5,6 +5,7 @@
 
 import { t } from '@/i18n'
 import { newClientMessageId } from '@/net/message-id'
+import { outboxWithdraw } from '@/net/outbox'
 import { getTransportOwner, wsSendConfirmed } from '@/net/ws'
 import { uiConfirm } from '@/ui/confirm'
 import { setError, toast } from '@/ui/notify'
@@ -127,6 +128,7 @@ async function resetWithReceipt(thread: ThreadId): Promise<boolean> {
 }
 
 function forgetConversation(thread: ThreadId): void {
+  outboxWithdraw(thread)
   clearBrainData(thread)
   toast(t('newsess.clear_done'), DONE_TOAST_MS)
 }

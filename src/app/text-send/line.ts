@@ -1,11 +1,9 @@
 /** One typed line: sent or parked first, and only then drawn and stored. */
 
-import { t } from '@/i18n'
 import { connAccepted } from '@/net/conn-epoch'
 import { newClientMessageId } from '@/net/message-id'
 import { outboxAdd, outboxHasWaiting, outboxRelease, outboxTrack } from '@/net/outbox'
 import { connect, deviceTz, getReadyState, getTransportOwner } from '@/net/ws'
-import { announce } from '@/ui/bubble'
 import { clearQuote } from '@/ui/hist-tools'
 import type { MsgFate } from '@/ui/msg-fate'
 import { chatHidden } from '@/ui/tabnav'
@@ -90,15 +88,14 @@ function keep(line: Line, frame: Up<'text'>, parked: boolean): void {
   if (quote) clearQuote()
   // The composer also stands under the list, where a line would seem to vanish.
   if (chatHidden()) pickThreadLocal(brain)
-  const entry: HistEntry = { r: 'me', kind: 'text', ...line, ...(parked && { wait: 1 }) }
+  const entry: HistEntry = { r: 'me', kind: 'text', ...line }
   deps.MF.track(cmid, addLive(entry), brain, text)
 
   const record = { cmid, kind: 'text', brain, payload: frame, quote } as const
   if (parked) {
     outboxAdd(record)
-    // What held the others back may be gone without our hearing of it.
+    // It gets its mark, unless what held the others back has gone without our hearing of it.
     outboxRelease()
-    if (entry.wait) announce(t('outbox.waiting'))
     if (getReadyState() !== WebSocket.OPEN) void connect()
   } else {
     outboxTrack(record)

@@ -1,18 +1,15 @@
 /** What the outbox needs to know about typed lines: how one is resent, rebuilt, found landed or given up on. */
 
-import { t } from '@/i18n'
 import { type KindHandlers, type OutboxEntry, outboxRegister } from '@/net/outbox'
 import { getTransportOwner, wsSend } from '@/net/ws'
-import { announce } from '@/ui/bubble'
 import type { MsgFate } from '@/ui/msg-fate'
 import type { HistEntry } from '@/util/hist-entry'
 import { urlTail } from '@/util/hist-entry'
 import { histSeqOf } from '@/util/hist-merge'
 import { mediaKindOf } from '@/util/upload-rules'
-import { activeBrain, addLive, hist, renderThread, saveHist } from '../thread'
+import { activeBrain, addLive, hist } from '../thread'
 import { textFrame } from './line'
-
-let redrawQueued = false
+import { setMark } from './mark'
 
 export function registerTextOutbox(MF: MsgFate): void {
   const marks: KindHandlers = {
@@ -26,9 +23,15 @@ export function registerTextOutbox(MF: MsgFate): void {
     },
     inherited(record) {
       const entry = !entryOf(record) && entryFor(record)
-      if (entry) addLive({ ...entry, ...(record.state === 'unsent' && { wait: 1 }) })
+      if (!entry) return
+      addLive(entry)
+      if (record.state === 'unsent') setMark(entry, 'wait')
     },
     landed: (record) => isNumbered(entryOf(record)),
+    delivered(record) {
+      const entry = entryOf(record)
+      if (entry) setMark(entry)
+    },
   }
 
   // Files are resent from here too, so that they keep their place among the lines before their block has come.
@@ -77,25 +80,4 @@ function entryFor({ cmid, brain, payload, quote, ts, url }: OutboxEntry): HistEn
 
 function isNumbered(entry?: HistEntry): boolean {
   return entry !== undefined && histSeqOf(entry) > 0
-}
-
-/** An entry waits, has failed, or neither. */
-function setMark(entry: HistEntry, mark?: 'wait' | 'fail'): void {
-  if (mark ? entry[mark] : !entry.wait && !entry.fail) return
-  delete entry.wait
-  delete entry.fail
-  if (mark) entry[mark] = 1
-  if (mark === 'fail') announce(t('voice.send_failed_retry'))
-  saveHist()
-  redrawSoon()
-}
-
-/** A resend of many lines redraws once. */
-function redrawSoon(): void {
-  if (redrawQueued) return
-  redrawQueued = true
-  queueMicrotask(() => {
-    redrawQueued = false
-    renderThread()
-  })
 }

@@ -1,8 +1,11 @@
 /** Recall, edit and send now on the line: the frame goes out, the answer is awaited, and no edited word is lost. */
 
+import { t } from '@/i18n'
+import { connAccepted } from '@/net/conn-epoch'
+import { getTransportOwner } from '@/net/ws'
 import { cancelEditInComposer, editInComposer, returnToComposer, takeFromComposer } from '@/ui/composer'
 import type { MsgFate, QueueAction, QueuedLine, QueueOpAnswer } from '@/ui/msg-fate'
-import { toast } from '@/ui/notify'
+import { setError, toast } from '@/ui/notify'
 import { sameThread } from '@/util/brain-id'
 import { watchIdentity } from '@/util/identity'
 import { armPending, clearPending } from '@/util/pending'
@@ -22,6 +25,7 @@ type QueueOp = NonNullable<QueueOpAnswer['op']>
 
 const QUEUE_OP_WAIT_MS = 15_000
 const TOAST_MS = 4000
+const ERROR_MS = 4000
 
 let deps: QueueOpsDeps
 /** Line → the edited text that awaits its answer ("" for other operations). The ledger would forget it in a drop. */
@@ -33,7 +37,7 @@ export function initQueueOps(given: QueueOpsDeps): void {
 
 /** A key under a queued line was pressed. False: nothing was sent. */
 export function onQueueAction(action: QueueAction, line: QueuedLine): boolean {
-  if (action === 'edit') editInComposer(line.text)
+  if (action === 'edit') editInComposer(line.text, line.brain)
   else if (action === 'cancel') cancelEditInComposer()
   else if (blockIfNotLoggedIn()) return false
   else void sendQueueOp(action, line)
@@ -44,7 +48,12 @@ export function onQueueAction(action: QueueAction, line: QueuedLine): boolean {
 export function sendQueueEdit(text: string): boolean {
   const line = deps.MF.editing()
   if (!line || !text) return false
-  if (text === line.text.trim()) deps.MF.cancelEdit()
+  const changed = text !== line.text.trim()
+  if (changed && getTransportOwner() === 'web' && !connAccepted()) {
+    setError(t('err.not_connected_send'), ERROR_MS)
+    return true
+  }
+  if (!changed) deps.MF.cancelEdit()
   else {
     deps.MF.sendingEdit(line.cmid, text)
     void sendQueueOp('edit', { cmid: line.cmid, brain: line.brain, text })
@@ -53,8 +62,8 @@ export function sendQueueEdit(text: string): boolean {
   return true
 }
 
+/** The queued line stays as it was. */
 export function leaveQueueEdit(): void {
-  if (!deps.MF.editing()) return
   deps.MF.cancelEdit()
   cancelEditInComposer()
 }
@@ -87,7 +96,7 @@ function conclude(answer: QueueOpAnswer, thread: ThreadId): string {
   const edited = awaited.get(cmid)
   awaited.delete(cmid)
   clearPending(waitKey(cmid))
-  if (edited && answer.ok !== true) returnToComposer(edited)
+  if (edited && answer.ok !== true) returnToComposer(edited, thread)
 
   const { queuedByBrain } = deps.replyBooks
   const { count, text } = deps.MF.result(answer, queuedByBrain[thread] ?? 0)

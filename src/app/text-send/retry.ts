@@ -9,6 +9,7 @@ import { type HistEntry, trimmedText } from '@/util/hist-entry'
 import { isUnconfirmed } from '@/util/lost-lines'
 import { sendTextAgain, textSendPending } from '../text-send'
 import { hist, renderThread, saveHistNow } from '../thread'
+import { setMark } from './mark'
 
 const TEXT_ACK_MS = 8000
 
@@ -44,11 +45,8 @@ async function retryFailedText(line: HistEntry, button: HTMLButtonElement): Prom
 /** Safe even when the first send did arrive: the cloud takes each id once. */
 function retryTextSameId(line: HistEntry, cmid: string): void {
   const sent = outboxRetry(cmid, line)
-  delete line.fail
+  setMark(line, sent ? undefined : 'wait')
   if (sent) watchTextAck(line)
-  else line.wait = 1
-  saveHistNow()
-  renderThread()
 }
 
 /** A line from before lines had ids is sent as a new one, and gives way to it. */

@@ -2,6 +2,7 @@
 
 import { activeBrain, isOpenThread, setActiveBrain } from '@/net/active-brain'
 import { histDelete, histPage, histSearch } from '@/net/hist-api'
+import { outboxHas, outboxIdOf } from '@/net/outbox'
 import { local } from '@/net/storage'
 import { scrollState } from '@/ui/bubble'
 import { onSyncChange } from '@/ui/hist-tools'
@@ -10,7 +11,7 @@ import { brainOf, sameThread, uKey } from '@/util/brain-id'
 import { akindOf } from '@/util/brain-name'
 import { entriesIn, entryUrls, type HistEntry, urlTail } from '@/util/hist-entry'
 import { capHist, createHistSync } from '@/util/hist-frame'
-import { isFuller } from '@/util/hist-merge'
+import { histSeqOf, isFuller } from '@/util/hist-merge'
 import { storedHist } from '@/util/hist-stored'
 import { clearTable, type Table, table } from '@/util/table'
 import { threadCleared } from '@/util/thread-cleared'
@@ -86,10 +87,10 @@ export function patchLocalVoice(thread: ThreadId, anchor: string, urls: string[]
   return stored !== undefined
 }
 
-/** Drops all that this device holds of a thread's conversation, under any of its names. */
+/** Drops all that this device holds of a thread's conversation, under any of its names. What is still to be sent stays. */
 export function clearBrainData(thread: ThreadId): void {
   if (!thread) return
-  if (dropEntries((entry) => sameThread(brainOf(entry), thread))) saveHistNow()
+  if (dropEntries((entry) => sameThread(brainOf(entry), thread) && !isToBeSent(entry))) saveHistNow()
   // Live bubbles are in no signature: the emptied thread could look unchanged and leave them standing.
   if (isOpenThread(thread)) setThreadSig(null)
   threadCleared(uKey(thread))
@@ -115,6 +116,10 @@ export function setHist(entries: HistEntry[]): void {
 export function setResetEpochByBrain(epochs: Table<number>): void {
   clearTable(resetEpochByBrain)
   Object.assign(resetEpochByBrain, epochs)
+}
+
+function isToBeSent(entry: HistEntry): boolean {
+  return entry.r === 'me' && !histSeqOf(entry) && outboxHas(outboxIdOf(entry))
 }
 
 function dropEntries(test: (entry: HistEntry) => boolean): boolean {

@@ -86,6 +86,10 @@ export function registerVoiceOutbox(): void {
       const message = messages.get(cmid)
       if (message && (via === 'hist' || via === 'landed')) settleVoiceByHist(message)
     },
+    withdrawn({ cmid }) {
+      const message = messages.get(cmid)
+      if (message) removeVoice(message)
+    },
     restore: restoreParkedVoice,
   })
 }

@@ -75,6 +75,8 @@ export interface KindHandlers {
   /** Whether it still listens for a sign that the entry arrived. It calls `outboxRelease` when that is over. */
   inDoubt?(entry: OutboxEntry): boolean
   delivered?(entry: OutboxEntry, via: Confirmation): void
+  /** Its thread was cleared before it arrived: takes it off the screen. */
+  withdrawn?(entry: OutboxEntry): void
   /** Draws a recording's bubble after a reload. */
   restore?(entry: OutboxEntry, samples: Int16Array): object
   /** The frame of a line that the outbox no longer holds. */

@@ -6,6 +6,7 @@ import { blockIfSessionResetPending } from '@/app/text-send'
 import { addLive, hist, pickThreadLocal, uplinkBrain } from '@/app/thread'
 import { t } from '@/i18n'
 import { initAttach } from '@/ui/attach-pickers'
+import { showWords } from '@/ui/composer'
 import {
   closeSlashMenu,
   initPlusMenu,
@@ -64,9 +65,12 @@ export function followThread(): void {
   slashRefresh()
 }
 
-/** A message with attachments carries no quote. */
+/** A message with attachments carries no quote, and what stands in the field. */
 function onTrayChange(): void {
-  if (hasStaged()) clearQuote()
+  if (hasStaged()) {
+    clearQuote()
+    showWords()
+  }
   syncSendMode()
 }
 

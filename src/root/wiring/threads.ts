@@ -4,7 +4,7 @@ import { agentLiveChanged } from '@/app/agents'
 import { replayBrainSettings } from '@/app/brain-settings'
 import { showThreadStatus } from '@/app/head-status'
 import { updateRelayUi } from '@/app/onboard'
-import { markTextSendFailed } from '@/app/text-send'
+import { keepWordsInThread, markTextSendFailed } from '@/app/text-send'
 import { initThread, renderThread } from '@/app/thread'
 import { isOpenThread } from '@/net/active-brain'
 import { byId } from '@/ui/dom'
@@ -42,6 +42,7 @@ export function wireThreads(): void {
     liveBusy: () => playback.now?.liveBusy() ?? false,
     coveredByLive: (entry) => playback.now?.coveredByLive(entry) ?? false,
     onThreadChange: [
+      keepWordsInThread,
       () => playback.now?.leaveThread(),
       showOwnStatus,
       resetHistTools,

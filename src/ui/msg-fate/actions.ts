@@ -4,7 +4,7 @@ import { t } from '@/i18n'
 import { isWaiting } from '@/util/fate-step'
 import type { Down, ThreadId } from '@/wire/types'
 import { announce, rememberRawText } from '../bubble'
-import { type FateEntry, isBeingEdited, type Lines } from './lines'
+import { afterEdit, type FateEntry, isBeingEdited, type Lines } from './lines'
 import { paintQueueMark, type QueueAction, setOwnText } from './marks'
 
 export interface QueuedLine {
@@ -38,7 +38,7 @@ export function pressAction(lines: Lines, entry: FateEntry, action: QueueAction,
 
 /** An edit that is already on its way stays: only its answer closes it. */
 export function closeEdits(lines: Lines): void {
-  for (const entry of lines.all()) if (isBeingEdited(entry)) lines.update(entry, { state: 'queued' })
+  for (const entry of lines.all()) if (isBeingEdited(entry)) lines.update(entry, { state: afterEdit(entry) })
 }
 
 export function applyAnswer(lines: Lines, answer: QueueOpAnswer, count: number): QueueOpOutcome {
@@ -49,8 +49,9 @@ export function applyAnswer(lines: Lines, answer: QueueOpAnswer, count: number):
   if (!entry) return { count, text }
 
   const { state, pendingText } = entry
+  if (done) entry.unheard = false
   const editClosed = answer.op === 'edit' && state === 'editing'
-  lines.update(entry, { busy: false, pendingText: '', state: editClosed ? 'queued' : state })
+  lines.update(entry, { busy: false, pendingText: '', state: editClosed ? afterEdit(entry) : state })
   if (done && answer.op === 'edit') showEdited(entry, pendingText)
   if (!done || answer.op !== 'recall') return { count, text }
 

@@ -18,6 +18,8 @@ export interface FateEntry {
   busy: boolean
   /** The edited text that is on its way. */
   pendingText: string
+  /** The connection that told of its state is gone. */
+  unheard?: boolean
   /** The order in which the line's own turn began; 0 when it is not running. */
   started: number
   /** The line whose turn took this one in. */
@@ -48,6 +50,11 @@ const LIVE: readonly FateState[] = ['queued', 'editing', 'handed', 'read', 'unce
 
 export function isBeingEdited(entry: FateEntry): boolean {
   return entry.state === 'editing' && !entry.busy
+}
+
+/** Its state once it is edited no longer. What nobody can know is not shown. */
+export function afterEdit({ unheard }: FateEntry): FateState {
+  return unheard ? '' : 'queued'
 }
 
 export function createLines({ logEl, onScreen, onPress, onEditOvertaken }: LinesDeps): Lines {

@@ -1,0 +1,40 @@
+/** The text area itself. */
+
+const HEIGHT_MAX_PX = 120
+
+let field: HTMLTextAreaElement
+
+export function bindField(ta: HTMLTextAreaElement): void {
+  field = ta
+  // Where the style sheet can do it, no key press has to wait for a layout.
+  if (!CSS.supports('field-sizing', 'content')) growByHand(ta)
+}
+
+export function composerText(): string {
+  return field.value
+}
+
+/** Whoever listens to the field hears of it, as if it had been typed. */
+export function setComposerText(text: string): void {
+  field.value = text
+  field.dispatchEvent(new Event('input', { bubbles: true }))
+}
+
+export function focusField(): void {
+  field.focus()
+}
+
+function growByHand(ta: HTMLTextAreaElement): void {
+  ta.addEventListener('input', grow)
+  // Another width wraps the text anew. A frame later, because an observer must not resize what it observes.
+  new ResizeObserver(() => requestAnimationFrame(grow)).observe(ta)
+}
+
+/** The row keeps its height while the field is measured, or the log would grow for that moment and lose its end. */
+function grow(): void {
+  const row = field.parentElement ?? field
+  row.style.minHeight = `${row.offsetHeight}px`
+  field.style.height = ''
+  if (field.value) field.style.height = `${Math.min(field.scrollHeight, HEIGHT_MAX_PX)}px`
+  row.style.minHeight = ''
+}
