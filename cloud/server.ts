@@ -97,7 +97,7 @@ export async function createCloud({ tls = false, ...options }: Partial<ServiceOp
 
     /** From now on `script` answers every line, in any thread. */
     script(script: Script, of = me): void {
-      of.script = script
+      of.scriptFor = () => script
     },
 
     /** Work of an agent that nobody asked for in the chat. */

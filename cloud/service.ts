@@ -2,6 +2,7 @@
 
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { type Clock, createClock } from './clock'
+import { scriptFor } from './scripts'
 import type { Line } from './socket/line'
 import type { Account } from './store'
 
@@ -24,6 +25,8 @@ export interface ServiceOptions {
 }
 
 export interface Service extends ServiceOptions {
+  /** Moves into every account. */
+  scriptFor: Account['scriptFor']
   clock: Clock
   accounts: Map<string, Account>
   deletedUids: Set<string>
@@ -83,5 +86,12 @@ export const USUAL_POLICY: Readonly<Policy> = {
 }
 
 export function createService(options: ServiceOptions): Service {
-  return { ...options, clock: createClock(), accounts: new Map(), deletedUids: new Set(), policy: { ...USUAL_POLICY } }
+  return {
+    ...options,
+    scriptFor,
+    clock: createClock(),
+    accounts: new Map(),
+    deletedUids: new Set(),
+    policy: { ...USUAL_POLICY },
+  }
 }

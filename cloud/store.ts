@@ -105,8 +105,8 @@ interface Running {
   missedWork: boolean
   /** Ends the agents' own life; absent while they have none. */
   life?: AbortController
-  /** Answers every line, in the place of the assistant and the agents. */
-  script?: Script
+  /** Who answers a line. */
+  scriptFor: (account: Account, thread: ThreadId, text: string) => Script
 }
 
 export type Entry = WireEntry & { brain: ThreadId }
@@ -129,6 +129,7 @@ export function createAccount(service: Service, known: Partial<Identity> = {}): 
     revokedUpTo: 0,
     ...known,
     clock: service.clock,
+    scriptFor: service.scriptFor,
     computers: [],
     feed: [],
     projects: [],

@@ -5,11 +5,7 @@ import { asNumber, asRecord, asText } from '@/util/read'
 import { inputAck } from '@/wire/fields-input'
 import { FRAME } from '@/wire/frames'
 import type { DownFrame, QuoteRef, ThreadId, WorkStep } from '@/wire/types'
-import { agentAnswers, nobodyThere } from './agents'
-import { assistantAnswers } from './assistant'
 import { beginWork, endWork } from './computers'
-import { signedOut } from './connectors'
-import { COMPACT_COMMAND, compactConversation } from './context'
 import { announceEntries } from './history'
 import { reportOwnKeyUsage } from './own-key'
 import type { Fields } from './service'
@@ -123,16 +119,7 @@ export function deskOf({ desks }: Account, thread: ThreadId): Desk {
 
 function answer(account: Account, input: Input): void {
   const { brain, text = '', edited } = input.entry
-  void runTurn(account, brain, [input], edited?.text ?? text, scriptFor(account, brain, text))
-}
-
-function scriptFor(account: Account, thread: ThreadId, text: string): Script {
-  if (account.script) return account.script
-  if (thread === ASSISTANT || account.members.has(thread)) return assistantAnswers
-  const agent = agentOfThread(account, thread)
-  if (!agent?.online) return nobodyThere
-  if (agent.loginTrouble) return signedOut
-  return text === COMPACT_COMMAND ? compactConversation : agentAnswers
+  void runTurn(account, brain, [input], edited?.text ?? text, account.scriptFor(account, brain, text))
 }
 
 async function runTurn(account: Account, thread: ThreadId, inputs: Input[], task: string, script: Script) {
