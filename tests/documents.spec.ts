@@ -1,9 +1,9 @@
 /** Documents and pages that an assistant sends, and what a hostile one can do. */
 
 import type { Page } from 'playwright-core'
-import { pdfOf } from '../cloud/demo/documents'
+import { pdfOf, pdfText } from '../cloud/demo/documents'
 import { tracesOf } from './support/account'
-import { chip, endSession, file, longPdf, pick, picture, watchAddresses, withoutPdfViewer } from './support/files'
+import { chip, endSession, file, longPdf, pick, picture, watchAddresses } from './support/files'
 import { type Device, expect, test } from './support/journey'
 
 const PDF = 'application/pdf'
@@ -17,7 +17,6 @@ const runKey = (device: Device, name: string) => chip(device, name).locator('+ .
 
 test('every file opens in the app, or says why not and offers a way out', async ({ cloud, phone }) => {
   const { page } = phone
-  await withoutPdfViewer(page)
   const zeros = '0'.repeat(64)
   const lock = `/Encrypt << /Filter /Standard /V 1 /R 2 /P -4 /O <${zeros}> /U <${zeros}> >> /ID [<00> <00>] /Root`
   const cases = [
@@ -53,21 +52,20 @@ test('of a long PDF only the pages near the view are drawn; a file that was clos
   phone,
 }) => {
   const { page } = phone
-  await withoutPdfViewer(page)
   const arrive = cloud.faults.http(cloud.show('assistant', file('slow.txt', 'text/plain')).url, { hang: true })
   cloud.show('assistant', longPdf(41))
   await phone.open('assistant')
   await chip(phone, 'slow.txt').click()
   await expect.poll(() => said(page)).toEqual(['Fetching this file…'])
-  await page.click('.cosmosdoc-head button')
+  await page.click('.cosmosdoc-head .cosmosdoc-x')
   await chip(phone, 'long.pdf').click()
   arrive()
 
   const drawn = () => page.locator('.cosmosdoc-sheet:has(canvas)').evaluateAll((all) => all.map((el) => el.ariaLabel))
   await expect.poll(drawn).toEqual(['1 / 41', '2 / 41', '3 / 41'])
-  expect(await said(page)).toEqual([expect.stringContaining('first 40 pages'), SYSTEM])
-  await page.locator('#cosmosdoc-pages').press('End')
-  await expect.poll(drawn).toEqual(['38 / 41', '39 / 41', '40 / 41'])
+  expect(await said(page)).toEqual([])
+  await page.keyboard.press('End')
+  await expect.poll(drawn).toEqual(['39 / 41', '40 / 41', '41 / 41'])
   const hasInk = (canvas: HTMLCanvasElement) =>
     canvas
       .getContext('2d')
@@ -77,6 +75,42 @@ test('of a long PDF only the pages near the view are drawn; a file that was clos
   expect(await page.textContent('#cosmosdoc-text')).toBe('')
   await page.keyboard.press('Escape')
   expect(await drawn()).toEqual([])
+})
+
+test('the words of a PDF can be selected, it zooms in sharply, and neither a link nor a script takes the app away', async ({
+  cloud,
+  desktop,
+}) => {
+  const { page, context } = desktop
+  const link = (rect: string, action: string) => `<< /Type /Annot /Subtype /Link /Rect [${rect}] ${action} >>`
+  const away = link('0 0 595 421', `/A << /S /URI /URI (${cloud.url}/version.json) >>`)
+  const links = `/Annots [${away} ${link('0 421 595 600', '/Dest [5 0 R /Fit]')}]`
+  const dialogs = '/OpenAction << /S /JavaScript /JS (while \\(true\\) app.alert\\("Sign in"\\)) >>'
+  const pages = ['Alpha', 'Omega'].map((word) => pdfText(56, 100, 48, word))
+  const linked = String(pdfOf(pages, dialogs)).replace('/Type /Page ', `/Type /Page ${links} `)
+  cloud.show('assistant', file('linked.pdf', PDF, linked))
+  await desktop.open('assistant')
+  await chip(desktop, 'linked.pdf').click()
+  await page.getByText('Alpha').dblclick()
+  expect(await page.evaluate(() => String(getSelection()).trim())).toBe('Alpha')
+
+  const canvas = page.locator('.cosmosdoc-page').first()
+  const sharpness = () => canvas.evaluate((el: HTMLCanvasElement) => [el.clientWidth, el.width / el.clientWidth])
+  const [width = 0] = await sharpness()
+  await page.keyboard.down('Control')
+  await page.mouse.wheel(0, -70)
+  await page.keyboard.up('Control')
+  await expect.poll(sharpness).toEqual([expect.closeTo(2 * width, -2), expect.closeTo(1, 2)])
+  await page.keyboard.down('Control')
+  await page.mouse.wheel(0, 70)
+  await page.keyboard.up('Control')
+
+  await page.getByRole('button', { name: '2 / 2' }).click()
+  await page.getByText('Omega').click()
+  await page.keyboard.press('Home')
+  const [tab] = await Promise.all([context.waitForEvent('page'), page.locator('a.cosmosdoc-link').click()])
+  await tab.waitForURL('**/version.json')
+  expect(page.url()).toBe(`${cloud.url}/`)
 })
 
 test('a page docks beside the chat by itself, keeps its versions, and goes with its person', async ({
@@ -166,23 +200,14 @@ test('no file reaches the app, whatever its name and type claim', async ({ cloud
   const addresses = [...drafts, ...pictures].map((draft) => cloud.show('assistant', draft).url)
   await desktop.open('assistant')
 
-  async function openAll(): Promise<void> {
-    for (const { name } of drafts) {
-      await chip(desktop, name).click()
-      await page.locator('.cosmosdoc-name', { hasText: name }).waitFor()
-      await expect.poll(() => said(page)).not.toContain('Fetching this file…')
-      for (const frame of page.frames().slice(1, 2)) {
-        const src = await (await frame.frameElement()).getAttribute('src')
-        expect(await page.evaluate(async (src) => (await (await fetch(`${src}`)).blob()).type, src)).toBe(PDF)
-      }
-      if (name === 'page-as.pdf') expect(await said(page)).toEqual([NOT_PDF, SYSTEM])
-      if (name === 'source.html') expect(await page.textContent('#cosmosdoc-text')).toBe(html)
-      await page.click('.cosmosdoc-head button')
-    }
+  for (const { name } of drafts) {
+    await chip(desktop, name).click()
+    await page.locator('.cosmosdoc-name', { hasText: name }).waitFor()
+    await expect.poll(() => said(page)).not.toContain('Fetching this file…')
+    if (name === 'page-as.pdf') expect(await said(page)).toEqual([NOT_PDF, SYSTEM])
+    if (name === 'source.html') expect(await page.textContent('#cosmosdoc-text')).toBe(html)
+    await page.click('.cosmosdoc-head .cosmosdoc-x')
   }
-  await openAll()
-  await withoutPdfViewer(page)
-  await openAll()
   await page.getByAltText('picture.svg').click()
   await page.click('#viewerClose')
 

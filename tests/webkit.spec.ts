@@ -88,16 +88,13 @@ async function lookAtFiles(webkit: WebKit, cloud: Cloud): Promise<void> {
   </script>`
   cloud.show('assistant', longPdf(2))
   cloud.show('assistant', file('page.html', 'text/html', tell))
-  await webkit.run(() => {
-    Object.defineProperty(navigator, 'pdfViewerEnabled', { value: false })
-    addEventListener('message', ({ data }) => document.body.setAttribute('data-told', data))
-  })
+  await webkit.run(() => addEventListener('message', ({ data }) => document.body.setAttribute('data-told', data)))
   await webkit.click('.filerun')
   await webkit.waitFor('body[data-told="kept out"]')
   await webkit.click('.htmlrun-x')
   await webkit.click('a[download="long.pdf"]')
-  await webkit.waitFor('.cosmosdoc-page')
-  await webkit.click('.cosmosdoc-head button')
+  await webkit.waitFor('.cosmosdoc-words', 'Page 1')
+  await webkit.click('.cosmosdoc-head .cosmosdoc-x')
 }
 
 async function speakAndListen(webkit: WebKit, cloud: Cloud): Promise<void> {

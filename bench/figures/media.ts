@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { sleep } from '@/util/wait'
 import { ASSISTANT } from '../../cloud/store'
-import { chip, longPdf, withoutPdfViewer } from '../../tests/support/files'
+import { chip, longPdf } from '../../tests/support/files'
 import { figure } from '../figure'
 import type { Stage } from '../stage'
 
@@ -61,7 +61,6 @@ export const pdf = figure({
     if (side === 'floor') return { peak: 0 }
     cloud.show(ASSISTANT, longPdf(PAGES))
     await showChat()
-    await withoutPdfViewer(page)
     await page.evaluate(weighCanvases)
     await chip({ page }, 'long.pdf').click()
     for (let at = 0; at < PAGES; at++) {

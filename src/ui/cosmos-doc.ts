@@ -3,17 +3,17 @@
  * never told as one that cannot be shown, and nothing foreign ever runs in the app's origin.
  */
 
-import { t } from '@/i18n'
 import { fetchMediaDoc } from '@/net/media-src'
 import { fileTypeIcon } from '@/util/file-icon'
 import { inNativeShell } from '@/util/native-shell'
 import { messageOf } from '@/util/read'
-import { drawPages, PAGES_MAX } from './cosmos-doc/pdf-pages'
+import { drawPages } from './cosmos-doc/pdf-pages'
 import { h } from './dom'
 import { type FileItem, openWithSystem } from './file-item'
-import { closeKey, fetchLines, showOnly, worded } from './file-pane'
+import { closeKey, fetchLines, iconKey, showOnly, worded } from './file-pane'
+import { initLinkOpen } from './link-open'
 
-type Outcome = 'text' | 'frame' | 'pages' | 'card' | 'quicklook' | 'blocked' | 'idle'
+type Outcome = 'text' | 'pages' | 'card' | 'quicklook' | 'blocked' | 'idle'
 
 const TEXT_MAX_BYTES = 256 * 1024
 const PDF_MAGIC = '%PDF-'
@@ -23,7 +23,7 @@ const QL_FALLBACK_TO_SYSTEM = ['unsupported', 'no_extension']
 export function createDocPane(onClose: () => void) {
   const name = h('bdi', { class: 'cosmosdoc-name' })
   const text = h('pre', { id: 'cosmosdoc-text', class: 'cosmosdoc-text', dir: 'auto', tabindex: 0 })
-  const pages = h('div', { id: 'cosmosdoc-pages', class: 'cosmosdoc-pages', tabindex: 0 })
+  const pages = h('div', { id: 'cosmosdoc-pages', class: 'cosmosdoc-pages', tabindex: 0, dir: 'ltr' })
   const cardIcon = h('span', { class: 'cosmosdoc-icon', 'aria-hidden': 'true' })
   const cardName = h('p', { class: 'cosmosdoc-cardname', dir: 'auto' })
   const cardWhy = worded('p', 'cosmos.doc.cannot_open', { class: 'cosmosdoc-why' })
@@ -32,7 +32,6 @@ export function createDocPane(onClose: () => void) {
     ...fetchLines('cosmosdoc-st'),
     notpdf: worded('p', 'cosmos.doc.not_pdf', { class: 'cosmosdoc-st' }),
     truncated: worded('p', 'cosmos.doc.truncated', { class: 'cosmosdoc-trunc' }),
-    pagesMore: worded('p', 'cosmos.doc.pages_more', { class: 'cosmosdoc-pagesmore' }),
   }
   const systemKey = worded('button', 'cosmos.doc.open_with_system', {
     class: 'cfmbtn cosmosdoc-open',
@@ -43,8 +42,10 @@ export function createDocPane(onClose: () => void) {
     'data-mode': 'quicklook',
   })
   const states = h('div', { class: 'cosmosdoc-states', role: 'status' }, ...Object.values(lines), systemKey, previewKey)
-  const head = h('div', { class: 'cosmosdoc-head' }, name, closeKey('cosmosdoc-x', onClose))
+  const saveKey = iconKey('download', 'cosmos.doc.open_with_system', { class: 'iconbtn cosmosdoc-save' })
+  const head = h('div', { class: 'cosmosdoc-head' }, name, saveKey, closeKey('cosmosdoc-x', onClose))
   const root = h('div', { id: 'cosmospop-doc', class: 'cosmospop-node cosmosdoc' }, head, text, pages, card, states)
+  initLinkOpen(pages)
   return { root, open }
 
   /** The file shows until `signal` ends it. Nothing of it stays then: hidden, it would keep its memory. */
@@ -53,11 +54,11 @@ export function createDocPane(onClose: () => void) {
     const wayOut = url !== '' && systemKey
     name.textContent = cardName.textContent = item.name
     cardIcon.textContent = fileTypeIcon(item.name, item.mime)
-    systemKey.onclick = () => openWithSystem(item)
+    systemKey.onclick = saveKey.onclick = () => openWithSystem(item)
     previewKey.onclick = () => void quickLook()
     signal.addEventListener('abort', () => {
       for (const part of [name, cardName, text, pages]) part.replaceChildren()
-      systemKey.onclick = previewKey.onclick = null
+      systemKey.onclick = saveKey.onclick = previewKey.onclick = null
       showOnly(root)
       note('idle')
     })
@@ -75,6 +76,8 @@ export function createDocPane(onClose: () => void) {
     function end(outcome: Outcome, more: object, ...parts: (HTMLElement | false)[]): void {
       if (signal.aborted) return
       showOnly(root, ...parts)
+      // The keys that scroll work at once, unless the focus has already been moved.
+      if (root.parentElement === document.activeElement) [text, pages].find((part) => parts.includes(part))?.focus()
       note(outcome, { kind, ...more })
     }
 
@@ -96,11 +99,10 @@ export function createDocPane(onClose: () => void) {
         end('text', { chars: beginning.length }, text, blob.size > TEXT_MAX_BYTES && lines.truncated)
         text.scrollTo(0, 0)
       } else if (beginning !== PDF_MAGIC) end('card', { why: 'not-pdf-bytes' }, card, lines.notpdf, wayOut)
-      else if (pdfInlineMode() === 'frame') end('frame', {}, root.insertBefore(pdfFrame(blob, signal), states))
       else {
         showOnly(root, pages, lines.loading)
-        const cut = (await drawPages(pages, blob, signal, fail)) > PAGES_MAX
-        end('pages', {}, pages, cut && lines.pagesMore, cut && wayOut)
+        const cut = await drawPages(pages, blob, signal, fail)
+        end('pages', {}, pages, saveKey, cut && lines.truncated)
       }
     }
 
@@ -120,26 +122,7 @@ export function createDocPane(onClose: () => void) {
   }
 }
 
-function pdfInlineMode(): 'frame' | 'no' {
-  return navigator.pdfViewerEnabled === true && !inNativeShell() ? 'frame' : 'no'
-}
-
-/**
- * The engine's viewer does not draw in a sandbox. In its place, only bytes that begin as a PDF come here, and they are
- * declared one whatever the service said, so that they can never be read as a page of the app's origin.
- */
-function pdfFrame(bytes: Blob, signal: AbortSignal): HTMLElement {
-  const src = URL.createObjectURL(new Blob([bytes], { type: 'application/pdf' }))
-  const frame = h('iframe', { id: 'cosmosdoc-frame', class: 'cosmosdoc-frame', referrerpolicy: 'no-referrer', src })
-  frame.title = t('cosmos.doc.frame_title')
-  signal.addEventListener('abort', () => {
-    frame.remove()
-    URL.revokeObjectURL(src)
-  })
-  return frame
-}
-
 /** For the developer's console. */
 function note(mode: Outcome, more: object = { kind: '' }): void {
-  Object.assign(window, { __uvraCosmosDocDebug: { mode, pdfMode: pdfInlineMode(), shell: inNativeShell(), ...more } })
+  Object.assign(window, { __uvraCosmosDocDebug: { mode, shell: inNativeShell(), ...more } })
 }

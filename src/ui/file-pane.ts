@@ -3,6 +3,7 @@
 import { type MessageKey, t } from '@/i18n'
 import { h, type Props } from './dom'
 import { icon } from './icon'
+import type { IconName } from './icon-names'
 
 /** An element with a fixed text, which follows the display language. */
 export function worded<Tag extends 'p' | 'span' | 'button'>(tag: Tag, key: MessageKey, props: Props) {
@@ -10,8 +11,11 @@ export function worded<Tag extends 'p' | 'span' | 'button'>(tag: Tag, key: Messa
 }
 
 export function closeKey(className: string, onclick: () => void): HTMLElement {
-  const words = { 'aria-label': t('common.close'), 'data-i18n-aria': 'common.close' }
-  return h('button', { class: `iconbtn ${className}`, ...words, onclick }, icon('x'))
+  return iconKey('x', 'common.close', { class: `iconbtn ${className}`, onclick })
+}
+
+export function iconKey(name: IconName, key: MessageKey, props: Props) {
+  return h('button', { ...props, 'aria-label': t(key), 'data-i18n-aria': key }, icon(name))
 }
 
 /** The three things that can be said about fetching a file. */

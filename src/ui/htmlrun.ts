@@ -16,6 +16,8 @@ import { closeKey, fetchLines, showOnly, worded } from './file-pane'
 const RUN_SANDBOX = 'allow-scripts allow-popups allow-popups-to-escape-sandbox allow-forms allow-modals'
 const COPIED_MS = 1500
 const DOWNLOAD_KEPT_MS = 30_000
+/** An empty frame is white, and would flash in the dark. A page that is still waiting for its parts shows what it has. */
+const UNPAINTED_MS = 1000
 /** Room for a handful of versions of a large page. */
 const CACHE_MAX_CHARS = 4_000_000
 
@@ -74,6 +76,9 @@ export function createRunPane(onClose: () => void) {
     remember(item.url, html)
     hold(item, html)
     frame.srcdoc = runDocOf(html)
+    const appear = () => frame.classList.add('painted')
+    frame.addEventListener('load', appear)
+    setTimeout(appear, UNPAINTED_MS)
     root.append(frame)
     showOnly(root, frame)
     note({ mode: 'run', chars: html.length, cached: cached !== undefined })

@@ -39,11 +39,6 @@ export function chip({ page }: Pick<Device, 'page'>, name: string) {
   return page.locator('#log a.filechip', { hasText: name })
 }
 
-/** As on a phone, whose engine has no viewer of its own for a PDF. */
-export function withoutPdfViewer(page: Page): Promise<void> {
-  return page.evaluate(() => void Object.defineProperty(navigator, 'pdfViewerEnabled', { value: false }))
-}
-
 /** From now on: how many temporary addresses the page has made and not given back. */
 export async function watchAddresses(page: Page): Promise<() => Promise<number>> {
   await page.evaluate(() => {
