@@ -81,6 +81,7 @@ test('the viewer obeys keyboard and mouse, and gives the focus back', async ({ c
   await page.locator('#log').getByAltText('one').press('Enter')
   const width = async () => Math.round((await page.locator('#viewerImg').boundingBox())?.width ?? 0)
   await page.locator('#viewer').press('ArrowRight')
+  expect(await page.locator('#viewer [aria-live]').allTextContents()).toEqual(['2 / 2', 'two'])
   await page.locator('#viewerImg[alt="two"]').dblclick()
   expect(await width()).toBe(1500)
   await page.mouse.wheel(0, -300)
@@ -106,6 +107,8 @@ test('a late picture moves no reader, and is acknowledged only once it shows', a
   await phone.bubble('Line 2.').evaluate((bubble) => bubble.scrollIntoView())
   await page.locator('.jumpbtm').waitFor()
   const top = async () => (await phone.bubble('Line 4.').boundingBox())?.y
+  const room = async () => (await page.getByAltText('below').boundingBox())?.height
+  const onItsWay = Number(await room())
   const before = await top()
   expect([above.delivered, below.delivered]).toEqual([undefined, undefined])
 
@@ -113,6 +116,7 @@ test('a late picture moves no reader, and is acknowledged only once it shows', a
   await expect.poll(() => [above.delivered, below.delivered]).toEqual([true, true])
   await page.evaluate(() => new Promise((painted) => requestAnimationFrame(() => requestAnimationFrame(painted))))
   expect(Math.abs(Number(await top()) - Number(before))).toBeLessThan(1)
+  expect(Math.abs(Number(await room()) - onItsWay)).toBeLessThan(2)
 })
 
 test('a film plays in its bubble; one that is broken keeps its player', async ({ cloud, phone }) => {

@@ -33,7 +33,7 @@ interface Preview {
 /** In a bubble that is still on its way. */
 const waiting = new Map<File, Preview>()
 /** In the bubble of an entry, for as long as that stands in the log. */
-const handedOver = new Set<Preview>()
+const handedOver = new Set<Pick<Preview, 'el' | 'url'>>()
 
 onWipe('attachments', () => {
   for (const { view } of waiting.values()) view.remove()
@@ -77,7 +77,7 @@ export function drawAttachBubble(files: readonly File[], caption: string): Attac
 /** The file has been sent; `addEntry` draws its entry, with the picture that is already here. */
 export function handOver({ picked, url }: UploadedFile, addEntry: () => void): void {
   const preview = takeOut(picked)
-  if (preview) handedOver.add(preview)
+  if (preview) handedOver.add({ el: preview.el, url: preview.url })
   withMediaAtHand(url, preview?.el, addEntry)
   releaseDeparted()
 }

@@ -22,6 +22,7 @@ const DECODE_LIMIT_MS = 400
 /** A switch changes the source of `main`, never the element: zoom and saving work on that one. */
 export function createGallery(layer: HTMLElement, main: HTMLImageElement, slides: Slide[], opened: number) {
   const counter = h('div', { class: 'vcount', 'aria-live': 'polite', dir: 'ltr' })
+  const spokenName = h('div', { class: 'sr-only', 'aria-live': 'polite' })
   const slots = [-1, 1].map((side) => {
     const img = h('img', { alt: '', draggable: 'false' })
     return { side, img, el: h('div', { class: `vslot ${side < 0 ? 'vprev' : 'vnext'}`, 'aria-hidden': 'true' }, img) }
@@ -33,7 +34,7 @@ export function createGallery(layer: HTMLElement, main: HTMLImageElement, slides
   /** Ends the running snap, or the wait for the new picture, at once. */
   let hurry: (() => void) | undefined
 
-  if (slides.length > 1) layer.append(...slots.map(({ el }) => el), counter)
+  if (slides.length > 1) layer.append(...slots.map(({ el }) => el), counter, spokenName)
   showMain()
   rest()
   return { dragX, releaseX, cancelDrag, settle, turn }
@@ -124,7 +125,7 @@ export function createGallery(layer: HTMLElement, main: HTMLImageElement, slides
   function showMain(): void {
     const slide = slides[at]
     fill(main, slide)
-    main.alt = slide?.alt ?? ''
+    main.alt = spokenName.textContent = slide?.alt ?? ''
     counter.textContent = `${at + 1} / ${slides.length}`
     if (slide?.src()) return
     slide?.thumbnail?.addEventListener('load', () => slide === slides[at] && fill(main, slide), { once: true })
