@@ -79,6 +79,17 @@ test('when the drawing fails, the words are shown as written', () => {
   expect(outline(render('**a**\n- b'))).toBe('p(**a**\n- b)')
 })
 
+test('headings are headings to a screen reader', () => {
+  const headings = Array.from(render('# a\n### b').querySelectorAll('[role="heading"]'), (el) => [
+    el.textContent,
+    el.ariaLevel,
+  ])
+  expect(headings).toEqual([
+    ['a', '3'],
+    ['b', '5'],
+  ])
+})
+
 test('a screen reader gets the words without markers and keys', () => {
   expect(spokenText(render('**Do**\n- a\n  - b\n```\nls\n```')).split(/\s+/).join(' ').trim()).toBe('Do a b ls')
 })
@@ -105,7 +116,8 @@ describe('hostile text', () => {
   ]
   const PLACES = ['%', '`%`', '**%**', '*%*', '# %', '- %', '1. %', '```%\n%', '```diff\n+%', '%|%\n--|--\n%|%']
   const TAGS = /^(a|br|button|code|div|em|li|ol|pre|span|strong|table|tbody|td|th|thead|tr|ul)$/
-  const ATTRIBUTES = /^(class|dir|href|target|rel|start|type|title|aria-label|data-align|data-lang|tabindex)$/
+  const ATTRIBUTES =
+    /^(class|dir|href|target|rel|start|type|title|role|aria-label|aria-level|data-align|data-lang|tabindex)$/
 
   test.each(PAYLOADS)('%j stays text wherever it stands', (payload) => {
     for (const place of PLACES) {
@@ -120,20 +132,30 @@ describe('hostile text', () => {
     expect(render(payload).textContent).toBe(payload)
   })
 
-  // At this size a quadratic step takes minutes, far beyond the test's time limit.
+  // At this size a quadratic step takes minutes, far beyond the test's time limit, and so would its layout.
   const SIZE = 200_000
   test.each([
     ['blanks', `${' '.repeat(SIZE)}x`],
     ['digits', '1'.repeat(SIZE)],
     ['open italics', 'a* '.repeat(SIZE)],
+    ['asterisks', '*'.repeat(SIZE)],
     ['never closed', ' *a **b'.repeat(SIZE)],
     ['closing signs', `http://${'.'.repeat(SIZE)}a${')'.repeat(SIZE)}`],
     ['near addresses', 'http:/'.repeat(SIZE)],
     ['a near alignment row', `a|b\n${'-- |  '.repeat(SIZE)}x`],
     ['bars', '|\n'.repeat(SIZE / 4)],
+    ['code words', '`a` '.repeat(SIZE / 4)],
+    ['items', '- a\n'.repeat(SIZE / 4)],
+    ['rows', `a|b\n--|--\n${'a|b\n'.repeat(SIZE / 4)}`],
+    ['columns', `${'a|'.repeat(SIZE / 2)}\n--`],
+    ['paragraphs', 'a\n\n'.repeat(SIZE / 3)],
+    ['lines', 'a\n'.repeat(SIZE / 2)],
+    ['changed lines', `\`\`\`diff\n${'+\n'.repeat(SIZE / 2)}`],
     ['a wide head over bare rows', `${'|'.repeat(5000)}\n--\n${'|\n'.repeat(2000)}`],
   ])('%s cost no more than their length', (_name, text) => {
-    expect(render(text).querySelectorAll('*').length).toBeLessThan(SIZE)
+    const drawn = render(`${text}\nThe end`)
+    expect(drawn.querySelectorAll('*').length).toBeLessThan(10_000)
+    expect(drawn.textContent).toMatch(/The end$/)
   })
 })
 

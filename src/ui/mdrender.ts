@@ -1,6 +1,7 @@
 /**
  * Draws the small Markdown of replies. The text is never taken as markup: it becomes text nodes inside elements made
- * here, and a link can only lead to an http or https address. The work grows with the length of the text, no faster.
+ * here, and a link can only lead to an http or https address. The work grows with the length of the text, no faster,
+ * and what follows some thousand pieces shows as it was written.
  */
 
 import { attempt } from '@/util/attempt'
@@ -8,7 +9,8 @@ import { h } from './dom'
 import { codeBlock } from './mdrender/code'
 import { drawInline } from './mdrender/inline'
 import { endsList, isListItem, listBlock } from './mdrender/list'
-import { isTableStart, tableBlock } from './mdrender/table'
+import { countPieces, takePieces } from './mdrender/pieces'
+import { cellsOf, isTableStart, tableBlock } from './mdrender/table'
 
 export { safeHttpUrl } from './mdrender/inline'
 
@@ -31,9 +33,10 @@ export function renderMarkdown(text: string | undefined, container: HTMLElement)
 function blocksOf(text: string): DocumentFragment {
   const reader = { lines: text.split('\n'), at: 0 }
   const blocks = new DocumentFragment()
-  while (reader.at < reader.lines.length) {
-    const block = readBlock(reader)
-    if (!block) continue
+  skipBlank(reader)
+  countPieces()
+  for (; reader.at < reader.lines.length; skipBlank(reader)) {
+    const block = takePieces() ? readBlock(reader) : readRest(reader)
     // Only on the finished block: the engine would search it for its direction again after every child.
     block.dir = 'auto'
     blocks.append(block)
@@ -49,16 +52,29 @@ export function spokenText(drawn: Node): string {
   return /^(DIV|LI|UL|OL|BR|TH|TD)$/.test(drawn.nodeName) ? ` ${text} ` : text
 }
 
-/** Takes at least one line. A blank one draws nothing. */
-function readBlock(reader: Reader): HTMLElement | undefined {
+function skipBlank(reader: Reader): void {
+  takeWhile(reader, (line) => !line.trim())
+}
+
+/** Takes at least one line. */
+function readBlock(reader: Reader): HTMLElement {
   const line = reader.lines[reader.at++] ?? ''
   const fence = FENCE.exec(line)
   if (fence) return readCode(reader, fence)
-  if (isTableStart(line, reader.lines[reader.at])) return readTable(reader, line)
+  const columns = isTableStart(line, reader.lines[reader.at]) ? cellsOf(line).length : 0
+  if (columns > 0 && takePieces(columns)) return readTable(reader, line, columns)
   const [, hashes, title = ''] = HEADING.exec(line) ?? []
-  if (hashes) return drawInline(title, h('div', { class: `md-h md-h${hashes.length}` }))
+  if (hashes) {
+    const level = hashes.length
+    return drawInline(title, h('div', { class: `md-h md-h${level}`, role: 'heading', 'aria-level': level + 2 }))
+  }
   if (isListItem(line)) return readList(reader, line)
-  return line.trim() ? readParagraph(reader, line) : undefined
+  return readParagraph(reader, line)
+}
+
+function readRest(reader: Reader): HTMLElement {
+  const rest = takeWhile(reader, () => true)
+  return h('div', { class: 'md-p' }, rest.join('\n'))
 }
 
 /** Only a fence at least as long closes it, and the code does not share the fence's indentation. */
@@ -69,20 +85,20 @@ function readCode(reader: Reader, [, indent = '', fence = '', language = '']: st
   return codeBlock(lines.map(outdent), language.trim())
 }
 
-function readTable(reader: Reader, head: string): HTMLElement {
+function readTable(reader: Reader, head: string, columns: number): HTMLElement {
   const alignments = reader.lines[reader.at++] ?? ''
-  const rows = takeWhile(reader, (line) => line.includes('|'))
+  const rows = takeWhile(reader, (line) => line.includes('|') && takePieces(columns))
   return tableBlock(head, alignments, rows)
 }
 
 function readList(reader: Reader, first: string): HTMLElement {
-  const more = takeWhile(reader, (line, next) => !endsList(first, line) && !isTableStart(line, next))
+  const more = takeWhile(reader, (line, next) => !endsList(first, line) && !isTableStart(line, next) && takePieces())
   return listBlock([first, ...more])
 }
 
 function readParagraph(reader: Reader, first: string): HTMLElement {
   const paragraph = drawInline(first, h('div', { class: 'md-p' }))
-  for (const line of takeWhile(reader, isProse)) {
+  for (const line of takeWhile(reader, (line, next) => isProse(line, next) && takePieces())) {
     paragraph.append(h('br'))
     drawInline(line, paragraph)
   }

@@ -2,6 +2,7 @@
 
 import { h } from '../dom'
 import { copyKey } from './copy'
+import { takePieces } from './pieces'
 
 /** File headers come first: they begin like an addition or a deletion. */
 const DIFF_ROWS = [
@@ -14,7 +15,7 @@ const DIFF_ROWS = [
 
 export function codeBlock(lines: string[], language: string): HTMLElement {
   const text = lines.join('\n')
-  const code = language.toLowerCase() === 'diff' ? diffCode(lines) : h('code', null, text)
+  const code = language.toLowerCase() === 'diff' && takePieces(lines.length) ? diffCode(lines) : h('code', null, text)
   if (language) code.dataset.lang = language
   return h('div', { class: 'md-codewrap' }, copyKey(text), h('pre', { class: 'md-code', tabindex: 0 }, code))
 }

@@ -2,6 +2,7 @@
 
 import { h } from '../dom'
 import { copyBadge } from './copy'
+import { takePieces } from './pieces'
 
 /** What a marker turned into, and where the line goes on. */
 interface Span {
@@ -22,14 +23,15 @@ const ITALIC_OPENS = /(?<![a-z\d)\]](?=.[ -~]))(?<![*/])\*(?![\s*,)]|\.\w)/iy
 const ITALIC_CLOSES = /(?<![\s([/*,])\*(?![*a-z\d]|\.\w)/
 
 /** Asterisks lean on the words that they stress. In a product, a power, a glob or a call they do not. */
+const BOLD: Marker = {
+  sign: '**',
+  opens: /(?<![a-z\d)\]*](?=..[ -~]))(?<!\/(?=..[/.]))\*\*(?![\s,)]|\/\*)/iy,
+  closes: /(?<![\s([])(?<!\/(?=..\/))\*\*(?!\*)|(?<=[\s([])(\*\*)(?![\s*,)])/g,
+  draw: (text) => [drawInline(text, h('strong'))],
+}
 const MARKERS: Marker[] = [
   { sign: '`', opens: /`/y, closes: /`/g, draw: inlineCode },
-  {
-    sign: '**',
-    opens: /(?<![a-z\d)\]*](?=..[ -~]))(?<!\/(?=..[/.]))\*\*(?![\s,)]|\/\*)/iy,
-    closes: /(?<![\s([])(?<!\/(?=..\/))\*\*(?!\*)|(?<=[\s([])(\*\*)(?![\s*,)])/g,
-    draw: (text) => [drawInline(text, h('strong'))],
-  },
+  BOLD,
   {
     sign: '*',
     opens: ITALIC_OPENS,
@@ -52,11 +54,13 @@ export function safeHttpUrl(text: string): string {
 
 export function drawInline(line: string, into: HTMLElement): HTMLElement {
   const markers = /[`*]|https?:\/\//gi
-  const unclosed = new Set<Marker>()
+  // Bold within bold says nothing, and a line of asterisks would nest without end.
+  const unclosed = new Set(into.localName === 'strong' ? [BOLD] : [])
   let plainFrom = 0
   for (let marker = markers.exec(line); marker; marker = markers.exec(line)) {
     const span = marker[0].length > 1 ? addressAt(line, marker.index) : markedAt(line, marker.index, unclosed)
     if (!span) continue
+    if (!takePieces()) break
     if (marker.index > plainFrom) into.append(line.slice(plainFrom, marker.index))
     into.append(...span.nodes)
     plainFrom = span.end

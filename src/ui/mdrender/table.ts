@@ -29,7 +29,7 @@ export function tableBlock(head: string, alignmentRow: string, rows: string[]): 
 }
 
 /** Cells beyond `most` stay in the last one, with their bars. */
-function cellsOf(line: string, most = Infinity): string[] {
+export function cellsOf(line: string, most = Infinity): string[] {
   const cells = line
     .trim()
     .replace(/^\||\|$/g, '')
