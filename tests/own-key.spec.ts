@@ -127,6 +127,31 @@ test('a saved key is switched to at once, and forgotten with two taps', async ({
   expect(await page.textContent('#brainprovsay')).toBe('')
 })
 
+test.for([
+  ['another provider is chosen after it', 'deepseek', { set: true, provider: 'deepseek', saved: ['deepseek'] }],
+  ['another model was chosen before it', '', { set: false, saved: ['deepseek'] }],
+] as const)(
+  'a key that is forgotten without a line is deleted all the same: %s',
+  async ([, chosen, left], { cloud, phone }) => {
+    saveKeys(cloud)
+    const { page } = phone
+    await openForm(phone)
+    const comeBack = cloud.faults.refuse()
+    cloud.faults.drop()
+    await page.locator('#condot:not(.connected)').waitFor({ state: 'attached' })
+    if (!chosen) await page.selectOption('#brainmodelsel', 'claude-haiku-4-5')
+    await page.click('#brainforget')
+    await page.getByRole('button', { name: 'Tap again to really delete it' }).click()
+    await textOf(phone, '#brainprovsay').toBe(SENT)
+    if (chosen) await page.selectOption('#brainprov', chosen)
+    comeBack()
+    await expect.poll(() => cloud.me.byoKey).toMatchObject(left)
+    expect(cloud.me.byoKey.saved).toEqual(['deepseek'])
+    await textOf(phone, '#setpg-quota').toBe(chosen ? 'Use my own API key' : 'Use the included quota')
+    await expect.poll(() => page.getByText('waiting for the cloud').count()).toBe(0)
+  },
+)
+
 test('when the way back is lost, the screen admits that the key is still billed', async ({ device, cloud }) => {
   saveKeys(cloud)
   const phone = await device({ fakeClock: true })

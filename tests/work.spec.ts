@@ -199,6 +199,12 @@ test('a task handed to an agent is stopped from its row, on any device', async (
     .toEqual(['Assistants on your computers · 1', 'Check the prices', 'Running'])
   expect((await textsOf(phone, '.hs-sub'))[0]).toContain('Nova · Studio · Codex')
 
+  // The line goes, and takes the first request along.
+  cloud.faults.lose('dispatch_cancel')
+  await key(desktop, 'Stop it').click()
+  await desktop.page.getByText('Stop request sent').waitFor()
+  cloud.faults.drop(desktop)
+
   const endComes = cloud.faults.hold('dispatch_live')
   await key(desktop, 'Stop it').click()
   await desktop.page.getByText('Stop request sent').waitFor()

@@ -315,7 +315,7 @@ test('presence names the open thread, and only when something changed', async ()
 describe('own keys', () => {
   test('a waiting key is not displaced, and goes out once', async () => {
     ws.sendByoKeyOnce({ key: 'sk-1', provider: 'p' })
-    expect([ws.sendByoSwitchOnce({ provider: 'q' }), ws.sendByoForgetOnce({ provider: 'p' })]).toEqual([false, false])
+    expect([ws.sendByoSwitchOnce({ provider: 'q' }), ws.sendByoForget('p')]).toEqual([false, false])
     expect((await openLine()).framesOf('byo_key')).toEqual([{ type: 'byo_key', key: 'sk-1', provider: 'p' }])
     expect((await openLine()).framesOf('byo_key')).toEqual([])
   })

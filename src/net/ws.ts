@@ -13,9 +13,10 @@
 export { deviceId, deviceTz } from './presence'
 export { noteUserSpoke } from './resume'
 export {
+  byoKeyWaits,
   clearPendingByo,
   sendByoClearOnce,
-  sendByoForgetOnce,
+  sendByoForget,
   sendByoKeyOnce,
   sendByoSwitchOnce,
   setPresenceThread,

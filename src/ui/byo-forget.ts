@@ -1,7 +1,8 @@
 /** Deletes a saved provider key. It takes two taps, and the key is gone only when a dashboard proves it. */
 
 import { t } from '@/i18n'
-import { sendByoForgetOnce } from '@/net/ws'
+import { thisConn } from '@/net/conn-epoch'
+import { byoKeyWaits, sendByoForget } from '@/net/ws'
 import { onWipe } from '@/util/wipe'
 import {
   byoProvSay,
@@ -15,14 +16,21 @@ import {
 import { lineEl, showLine } from './byo-line'
 import { h, setAttr, setText } from './dom'
 
+interface Deletion {
+  phase: ForgetPhase
+  refusal?: string
+  /** The connection that took the request; none while there was no line. */
+  takenBy?: object
+}
+
 /** The provider on which a first tap fell. */
 let armed = ''
-/** The last deletion. Its answer shows only under its own provider. */
-let last: { provider: string; phase: ForgetPhase; refusal?: string } | undefined
+/** By provider, the latest last. Each answer shows only under its own provider. */
+const deletions = new Map<string, Deletion>()
 
 onWipe('quota, depth, own key and push', () => {
   armed = ''
-  last = undefined
+  deletions.clear()
 })
 
 /** The key and the line under the provider select. Both speak of the provider that it shows. */
@@ -35,14 +43,17 @@ export function createByoForget(getByoKey: () => KeyRecord, getProvider: () => s
     const provider = getProvider()
     const tap = forgetTap(armed, provider)
     armed = tap.armed
-    if (tap.send && sendByoForgetOnce({ provider })) last = { provider, phase: 'sending' }
+    if (tap.send && !byoKeyWaits()) {
+      deletions.delete(provider)
+      deletions.set(provider, { phase: 'sending', takenBy: ask(provider) })
+    }
     draw()
   }
 
   function draw(): void {
     const provider = getProvider()
     const offered = canForget(getByoKey(), provider)
-    const answer = last?.provider === provider ? last : undefined
+    const answer = deletions.get(provider)
     key.toggleAttribute('hidden', !offered)
     setAttr(key, 'data-kind', armed === provider ? 'armed' : 'idle')
     setText(key, t(armed === provider ? 'byoforget.sure' : 'byoforget.btn'))
@@ -50,13 +61,34 @@ export function createByoForget(getByoKey: () => KeyRecord, getProvider: () => s
   }
 }
 
-/** A refusal that came first is never painted over as a deletion. */
+/**
+ * A refusal that came first is never painted over as a deletion. One that a line took along, or that found none, is
+ * asked for again: the key must go, whatever was chosen meanwhile.
+ */
 export function noteByoForgetDash(byoKey: KeyRecord): void {
-  if (last?.phase === 'sending' && forgetLanded(byoKey, last.provider)) last.phase = 'done'
-  else if (last?.phase === 'done' && savedProviders(byoKey)?.includes(last.provider)) last = undefined
+  for (const [provider, deletion] of deletions) {
+    const { phase, takenBy } = deletion
+    if (phase === 'sending' && forgetLanded(byoKey, provider)) deletion.phase = 'done'
+    else if (phase === 'sending' && takenBy !== thisConn()) deletion.takenBy = ask(provider)
+    else if (phase === 'done' && savedProviders(byoKey)?.includes(provider)) deletions.delete(provider)
+  }
+}
+
+export function isForgotten(provider: string): boolean {
+  return deletions.get(provider)?.phase === 'done'
+}
+
+/** Its next key is to stay. */
+export function callOffForget(provider: string): void {
+  deletions.delete(provider)
 }
 
 /** The same refusal can answer a deletion that was asked for elsewhere. */
 export function noteByoForgetKept(refusal: string): void {
-  if (last && last.phase !== 'done') last = { provider: last.provider, phase: 'kept', refusal }
+  const open = [...deletions.values()].findLast(({ phase }) => phase !== 'done')
+  if (open) Object.assign(open, { phase: 'kept', refusal })
+}
+
+function ask(provider: string): object | undefined {
+  return sendByoForget(provider) ? thisConn() : undefined
 }

@@ -4,6 +4,7 @@
  */
 
 import { t } from '@/i18n'
+import { thisConn } from '@/net/conn-epoch'
 import { serverNow } from '@/util/server-clock'
 import { onWipe } from '@/util/wipe'
 import { DISPATCH_LIVE_SYNC_CAP } from '@/wire/fields-dispatch'
@@ -21,6 +22,8 @@ interface Row {
   at: number
   /** Tells it from the others, while there are others. */
   time: string
+  /** The connection that took the request to stop. */
+  askedOn?: object
 }
 
 const book = new Map<string, Row>()
@@ -58,18 +61,27 @@ export function resetDispatchCancel(): void {
 onWipe('stop keys of dispatched tasks', resetDispatchCancel)
 
 function begin({ reqId, at = 0 }: Partial<LiveDispatch>): void {
-  if (!reqId || book.has(reqId)) return
+  const known = book.get(reqId ?? '')
+  if (known) giveKeyBack(known)
+  if (!reqId || known) return
   const key = h('button', { class: 'dlive-btn', onclick: () => void askStop(reqId, row) })
   const el = h('div', { class: 'bubble cc dlive', 'data-dlive': reqId, 'aria-live': 'polite' }, key)
   hearOnceRead(el)
   // It enters once, however often a redraw moves it.
   el.addEventListener('animationend', () => el.classList.add('ew-noenter'))
-  const row = { el, key, at: at > 0 ? at : Date.now(), time: '' }
+  const row: Row = { el, key, at: at > 0 ? at : Date.now(), time: '' }
   book.set(reqId, row)
   // Behind the list nothing may be drawn yet, and "here" would mean above the whole conversation.
   reside(el, drawnEntries().length > 0 ? 'here' : { at: serverNow() })
   const [oldest = ''] = book.keys()
   if (book.size > DISPATCH_LIVE_SYNC_CAP) end(oldest)
+}
+
+/** The task runs on, and the line that took the request is gone: it may have taken the request along. */
+function giveKeyBack(row: Row): void {
+  if (!row.askedOn || row.askedOn === thisConn()) return
+  row.askedOn = undefined
+  row.el.replaceChildren(row.key)
 }
 
 function end(reqId: string): void {
@@ -78,13 +90,16 @@ function end(reqId: string): void {
   if (row) leave(row.el)
 }
 
-async function askStop(reqId: string, { key, time }: Row): Promise<void> {
+async function askStop(reqId: string, row: Row): Promise<void> {
+  const { key, time } = row
   if (actions.blockIfNotLoggedIn()) return
+  const askedOn = thisConn()
   key.disabled = true
   const sent = await actions.send({ type: FRAME.DISPATCH_CANCEL, reqId })
   key.disabled = false
-  if (sent)
-    key.replaceWith(
-      h('span', { class: 'dlive-sent' }, t(time ? 'dispatch.live.sent_at' : 'dispatch.live.sent', { time })),
-    )
+  if (!sent) return
+  row.askedOn = askedOn
+  key.replaceWith(
+    h('span', { class: 'dlive-sent' }, t(time ? 'dispatch.live.sent_at' : 'dispatch.live.sent', { time })),
+  )
 }

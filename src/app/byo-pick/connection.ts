@@ -3,7 +3,8 @@
 import { t } from '@/i18n'
 import { activeBrain } from '@/net/active-brain'
 import { getBackend, saveBackend } from '@/net/backend'
-import { sendByoClearOnce, sendByoKeyOnce, sendByoSwitchOnce } from '@/net/ws'
+import { thisConn } from '@/net/conn-epoch'
+import { getReadyState, sendByoClearOnce, sendByoKeyOnce, sendByoSwitchOnce } from '@/net/ws'
 import {
   type ByoLine,
   type ByoPhase,
@@ -14,6 +15,7 @@ import {
   normByoModel,
   receiptLanded,
 } from '@/ui/byo-connect'
+import { callOffForget, isForgotten } from '@/ui/byo-forget'
 import { toast } from '@/ui/notify'
 import { isMasterId } from '@/util/brain-id'
 import { armPending } from '@/util/pending'
@@ -40,6 +42,8 @@ const INCLUDED_TOAST_MS = 4500
 const CLEAR_WAIT_MS = 10_000
 
 let changed = () => {}
+/** The connection that took what awaits its receipt; none while there was no line. */
+let takenBy: object | undefined
 export let byo: Readonly<ByoState> = AT_REST
 
 onWipe('quota, depth, own key and push', () => {
@@ -61,8 +65,9 @@ export async function connectKey(key: string, choice: Choice): Promise<boolean> 
   const config = configOf(choice)
   update({ liveModel: '' })
   if (!(await chooseBackend(config))) return false
+  callOffForget(choice.provider)
   sendByoKeyOnce({ key, provider: config.provider, model: config.model })
-  update({ ...AT_REST, phase: 'sending', sent: choice })
+  awaitReceipt(choice)
   toast(t('brain.now_byo'), CONNECTED_TOAST_MS)
   return true
 }
@@ -71,7 +76,7 @@ export async function connectKey(key: string, choice: Choice): Promise<boolean> 
 export function byoSwitchTo(choice: Choice): boolean {
   if (!canSwitchNow(getByoKey(), choice.provider) || !sendByoSwitchOnce(choice)) return false
   store(choice)
-  update({ ...AT_REST, phase: 'sending', sent: choice })
+  awaitReceipt(choice)
   return true
 }
 
@@ -89,7 +94,9 @@ export async function useIncludedQuota(): Promise<boolean> {
 export function followByoKey(): void {
   const byoKey = getByoKey()
   const set = cloudKeySet(byoKey)
-  if (byo.phase === 'sending' && receiptLanded(byoKey, byo.sent)) update({ phase: '', sent: undefined })
+  if (byo.phase === 'sending' && (receiptLanded(byoKey, byo.sent) || !isStillComing(byo.sent))) {
+    update({ phase: '', sent: undefined })
+  }
   if (byo.clearing && set === false) update({ clearing: false })
   if (set === null || byo.phase === 'sending' || byo.clearing) return
 
@@ -120,6 +127,19 @@ export function statusLine(): ByoLine {
     selLabel: byoModelLabel(provider, sel),
     cloudSet: cloudKeySet(getByoKey()),
   })
+}
+
+function awaitReceipt(sent: Choice): void {
+  takenBy = getReadyState() === WebSocket.OPEN ? thisConn() : undefined
+  update({ ...AT_REST, phase: 'sending', sent })
+}
+
+/** A request that its line took along is made again, where that needs no key. */
+function isStillComing(sent: Choice | undefined): boolean {
+  if (!sent || isForgotten(sent.provider)) return false
+  const wasLost = takenBy !== undefined && takenBy !== thisConn()
+  takenBy = thisConn()
+  return !wasLost || (canSwitchNow(getByoKey(), sent.provider) && sendByoSwitchOnce(sent))
 }
 
 function update(change: Partial<ByoState>): void {

@@ -53,11 +53,19 @@ export function sendByoClearOnce(): void {
 }
 
 export function sendByoSwitchOnce({ provider = '', model = '' }: ProviderChoice): boolean {
-  return sendUnlessKeyWaits({ type: FRAME.BYO_KEY, key: '', intent: 'switch', provider, model })
+  if (byoKeyWaits()) return false
+  sendOnce({ type: FRAME.BYO_KEY, key: '', intent: 'switch', provider, model })
+  return true
 }
 
-export function sendByoForgetOnce({ provider = '' }: ProviderChoice): boolean {
-  return sendUnlessKeyWaits({ type: FRAME.BYO_KEY, key: '', intent: 'forget', provider })
+/** Never waits here, where the next choice would take its place: whoever wants the key gone asks again. */
+export function sendByoForget(provider: string): boolean {
+  return !byoKeyWaits() && wsSend({ type: FRAME.BYO_KEY, key: '', intent: 'forget', provider })
+}
+
+/** It exists nowhere else; it would be lost. */
+export function byoKeyWaits(): boolean {
+  return Boolean(pendingByo?.key)
 }
 
 export function clearPendingByo(): void {
@@ -73,13 +81,6 @@ function syncPresence(): void {
   if (presence === presenceSent) return
   presenceSent = presence
   wsSend({ type: FRAME.CLIENT_PRESENCE, device: deviceId(), visible, view })
-}
-
-/** A key that waits exists nowhere else; it would be lost. */
-function sendUnlessKeyWaits(frame: Up<'byo_key'>): boolean {
-  if (pendingByo?.key) return false
-  sendOnce(frame)
-  return true
 }
 
 function sendOnce(frame: Up<'byo_key'> | null): void {
