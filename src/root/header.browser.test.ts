@@ -21,7 +21,7 @@ const ROW = {
 
 beforeEach(() => {
   const nothing = () => {}
-  const ids = ['brainname', 'avatar', 'brainmodel', 'chat-head-config', 'chat-head-summary']
+  const ids = ['log', 'brainname', 'avatar', 'brainmodel', 'chat-head-config', 'chat-head-summary']
   document.body.replaceChildren(...ids.map((id) => h('div', { id })))
   const titleEl = byId('brainname')
   initBrainName({ getDash: () => root.dash, getDashAgents: () => root.dashAgents, getAgentName })

@@ -22,6 +22,7 @@ export function updateBrainName(): void {
   // The page's own text only stands in until now: refilled with the language, it would replace an agent's title.
   setAttr(byId('brainname'), 'data-i18n', null)
   setText(byId('brainname'), title)
+  setAttr(byId('log'), 'aria-label', title)
   syncHeadAvatar(byId('avatar'), akindOf(activeBrain))
   syncChatHeadEdit()
   updateBrainModel()

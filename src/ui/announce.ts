@@ -3,6 +3,7 @@
 import { after } from '@/util/wait'
 import { onWipe } from '@/util/wipe'
 import { h } from './dom'
+import { chatOpen } from './tabnav'
 
 /** Long enough to be picked up; afterwards the words would only be met twice by someone who walks the page. */
 const KEEP_MS = 5000
@@ -23,6 +24,11 @@ export function initAnnouncer(liveRegion: HTMLElement): void {
 export function announce(...texts: string[]): void {
   waiting = [...waiting, ...texts.filter(Boolean)].slice(-ANNOUNCED_MAX)
   if (!cancelGap) tellWaiting()
+}
+
+/** The words of an answer in the open thread. Behind the list its dot tells of it. */
+export function announceReply(...texts: string[]): void {
+  if (chatOpen()) announce(...texts)
 }
 
 function tellWaiting(): void {

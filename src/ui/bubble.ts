@@ -1,12 +1,11 @@
 /** The message log: how bubbles, time stamps and the app's own notices land in it. Only a `.bubble` is a message. */
 
-import { t } from '@/i18n'
 import { fmtTime } from '@/util/format'
 import { countArrival, initScroll, mayTrim, pinInNextFrame } from './bubble/scroll'
 import { h, setAttr, setText } from './dom'
 import { renderMarkdown } from './mdrender'
 
-export { announce, initAnnouncer } from './announce'
+export { announce, announceReply, initAnnouncer } from './announce'
 export {
   backToBottom,
   holdScroll,
@@ -26,6 +25,7 @@ const LOG_DOM_MAX = 300
 
 export let logEl: HTMLElement
 let landingAbove: Element | undefined
+let ownBubbles = 0
 
 /** The text as written, for copy and quote: a drawn reply has lost its markers. */
 const rawTexts = new WeakMap<Element, string>()
@@ -102,8 +102,12 @@ export function appendAboveResidents<El extends Element>(el: El): El {
 
 function emptyBubble(side: string): HTMLElement {
   const el = h('div', { class: `bubble ${side}` })
-  // The eye tells the speakers apart by their side; a screen reader needs a word.
-  if (isOwn(side)) Object.assign(el, { role: 'group', ariaLabel: t('hist.quote_me') })
+  // The eye tells the speakers apart by their side; a screen reader needs a word, and then the message itself.
+  if (isOwn(side)) {
+    el.id = `mine-${++ownBubbles}`
+    setAttr(el, 'role', 'group')
+    setAttr(el, 'aria-labelledby', `myname ${el.id}`)
+  }
   return el
 }
 

@@ -3,7 +3,7 @@
 import { t } from '@/i18n'
 import { activeBrain, isOpenThread } from '@/net/active-brain'
 import { ensureCtx } from '@/ui/audio-context'
-import { announce, textBubble } from '@/ui/bubble'
+import { announceReply, textBubble } from '@/ui/bubble'
 import { leave, onLogChange, reside } from '@/ui/log-patch'
 import { spokenText } from '@/ui/mdrender'
 import { SFX } from '@/ui/sfx'
@@ -92,7 +92,7 @@ function endReplyVoice(frame: Down<'voice_end'>): void {
   if (reply) closeReply(reply, text)
   else if (text) keepWords(bindLiveReplyRid<HistEntry>({ r: 'cc', kind: 'text', text, brain: thread }, frame), turn)
   // A screen reader does not talk over the voice, but tells of a reply that stayed silent.
-  if (reply?.h.isUnread() && !player.holds(reply)) announce(text || reply.txt)
+  if (reply?.h.isUnread() && !player.holds(reply)) announceReply(text || reply.txt)
   OTV.finish(thread, turn)
   noteNewReply(thread, true)
   sweepOther(turn)
@@ -136,14 +136,14 @@ function keepWords(words: HistEntry, turn: TurnId): void {
   const { brain = '', text = '', rid } = words
   if (OTV.merge(brain, turn, [], text, rid)) {
     renderThread()
-    announce(text)
+    announceReply(text)
     return
   }
   if (hist.some((entry) => sameReplyRid(entry, words))) return
   SFX.receive()
   dropDupNarrationDom(text)
   const bubble = addLive(words)
-  if (bubble) announce(spokenText(bubble))
+  if (bubble) announceReply(spokenText(bubble))
 }
 
 /** The history may show the reply already. That entry then gets the live bubble. */

@@ -1,7 +1,7 @@
 /** What a reply says. It is stored for any thread and drawn for the open one, each piece as a bubble of its own. */
 
 import { activeBrain, isOpenThread } from '@/net/active-brain'
-import { announce } from '@/ui/bubble'
+import { announceReply } from '@/ui/bubble'
 import { spokenText } from '@/ui/mdrender'
 import type { HistEntry } from '@/util/hist-entry'
 import { mediaKindOf } from '@/util/upload-rules'
@@ -53,7 +53,7 @@ function deliver(thread: ThreadId, piece: Omit<HistEntry, 'r'>): HTMLElement | u
     deps.SFX.receive()
     bubble.classList.toggle('ew-noenter', performance.now() - lastPieceAt < BURST_MS)
     lastPieceAt = performance.now()
-    announce(spokenText(bubble))
+    announceReply(spokenText(bubble))
   }
   noteNewReply(thread, true)
   return bubble
