@@ -1,10 +1,18 @@
 /** The conversation is just there, whole and in order, on every device; and reading it back is never disturbed. */
 
+import { readFileSync } from 'node:fs'
 import type { Locator, Route } from 'playwright-core'
 import { announceEntries } from '../cloud/history'
 import { addEntry, entriesOf } from '../cloud/store'
 import { chip, file, picture } from './support/files'
 import { type Cloud, type Device, expect, test, textOf } from './support/journey'
+
+declare global {
+  interface Window {
+    /** What has left the log. */
+    gone: string[]
+  }
+}
 
 const row = ({ page }: Device) => page.locator('#log .histrow')
 const topOf = async (bubble: Locator) => (await bubble.boundingBox())?.y ?? Number.NaN
@@ -35,9 +43,23 @@ function scrollTo({ page }: Device, top: number) {
   }, top)
 }
 
+/** For what takes several steps: each begins at the top. */
+async function atTop<Seen>(phone: Device, look: (phone: Device) => Promise<Seen>): Promise<Seen> {
+  await scrollTo(phone, 0)
+  return look(phone)
+}
+
 /** Scroll positions are whole pixels, heights are not. */
 async function expectStillAt(bubble: Locator, top: number): Promise<void> {
   expect(Math.abs((await topOf(bubble)) - top)).toBeLessThanOrEqual(1)
+}
+
+/** The line is cut, and the next brings its history. */
+async function comeBack(cloud: Cloud, phone: Device): Promise<void> {
+  const histories = cloud.journal.frames('history').length
+  cloud.faults.drop()
+  await expect.poll(() => cloud.journal.frames('history').length).toBeGreaterThan(histories)
+  await phone.connected()
 }
 
 /** Runs in the page. */
@@ -272,6 +294,135 @@ test('a reader who scrolled up stays put through news, a deletion above and a re
   await expect.poll(() => phone.page.locator('#jumpbtm.show').count()).toBe(0)
 })
 
+test.for([30, 60, 600])(
+  'with histories of %i a return moves and redraws nothing',
+  async (length, { cloud, device }) => {
+    const film = readFileSync(new URL('support/film.webm', import.meta.url))
+    cloud.show('assistant', file('film.webm', 'video/webm', film))
+    past(cloud, 90, length)
+    const laptop = await openChat(await device({ size: 'desktop' }), 'line 90')
+    await expect.poll(() => atTop(laptop, count)).toBe(91)
+    await laptop.page.evaluate(() => {
+      const log = document.getElementById('log')
+      const line = [...document.querySelectorAll('#log .bubble')].find(({ textContent }) => textContent === 'line 2')
+      const film = document.querySelector('video')
+      if (!log || !line || !film) throw new Error('Not all is drawn')
+      getSelection()?.selectAllChildren(line)
+      Object.assign(film, { muted: true, loop: true })
+      void film.play()
+      window.gone = []
+      const note = ({ removedNodes }: MutationRecord) =>
+        window.gone.push(...[...removedNodes].flatMap(({ textContent }) => textContent ?? []))
+      new MutationObserver((changes) => changes.forEach(note)).observe(log, { childList: true })
+    })
+
+    for (const news of ['news 1', 'news 2']) {
+      await comeBack(cloud, laptop)
+      cloud.say('assistant', news)
+      await exactly(laptop, news).waitFor()
+    }
+    expect(await laptop.page.evaluate(() => [window.gone, getSelection()?.toString()])).toEqual([[], 'line 2'])
+    expect(await laptop.page.locator('video').evaluate((film: HTMLVideoElement) => film.paused)).toBe(false)
+  },
+)
+
+test('a long absence leaves a gap in sight, where it is, until a tap has filled it', async ({ cloud, device }) => {
+  past(cloud, 100, 60)
+  const phone = await openChat(await device(), 'line 100')
+  await phone.setOffline(true)
+  await phone.page.locator('#condot:not(.connected)').waitFor()
+  for (let n = 101; n <= 800; n++) addEntry(cloud.me, 'assistant', { text: `line ${n}` })
+  await phone.setOffline(false)
+  await exactly(phone, 'line 800').waitFor()
+
+  const gap = phone.page.getByRole('button', { name: 'Load earlier messages' })
+  await expect.poll(() => atTop(phone, () => gap.count())).toBe(1)
+  const beside = () =>
+    gap.evaluate((row) => {
+      const all = [...document.querySelectorAll('#log > :is(.bubble, .histrow)')]
+      return [-1, 1].map((side) => all[all.indexOf(row) + side]?.textContent)
+    })
+  expect(await beside()).toEqual(['line 100', 'line 241'])
+
+  const pages = () => cloud.journal.of('request').filter(({ path }) => path === '/me/history').length
+  const before = pages()
+  await comeBack(cloud, phone)
+  cloud.say('assistant', 'news')
+  await exactly(phone, 'news').waitFor({ state: 'attached' })
+  expect([pages(), await beside()]).toEqual([before, ['line 100', 'line 241']])
+  await gap.click()
+  await gap.waitFor({ state: 'detached' })
+  await expect.poll(() => atTop(phone, phone.bubbles)).toEqual(cloud.texts('assistant'))
+})
+
+test('old answers that reach a device late are no news', async ({ cloud, device }) => {
+  cloud.say('agent:nova', 'From last month.')
+  cloud.say('agent:iris', 'From last month, too.')
+  past(cloud, 10, 11)
+  const showHistory = cloud.faults.hold('history')
+  const phone = await device({ path: null })
+  await phone.visit()
+  await phone.open('assistant')
+  await phone.say('first things first')
+  showHistory()
+  await exactly(phone, 'line 10').waitFor()
+  // With the busy chat gone, the next history reaches further back.
+  await phone.page.locator('#newsession').click()
+  await phone.page.locator('.uicfm .cfmok').click()
+  await expect.poll(phone.bubbles).toEqual([])
+  await comeBack(cloud, phone)
+  cloud.say('agent:juno', 'News.')
+  await expect.poll(phone.toast).toMatch(/^Juno.* replied$/)
+  expect(await phone.page.getByLabel('New reply').count()).toBe(1)
+})
+
+test('a line deleted elsewhere before its turn had ended is gone on the device that sent it', async ({
+  cloud,
+  phone,
+  desktop,
+}) => {
+  cloud.script(async (turn) => {
+    await turn.say('Let me see.')
+    await new Promise(() => {})
+  })
+  await phone.open('assistant')
+  await phone.say('my secret')
+  await phone.bubble('Let me see.').waitFor()
+  await phone.setOffline(true)
+  await desktop.open('assistant')
+  await choose(desktop, 'my secret', 'Delete')
+  await desktop.page.click('.uicfm .cfmok')
+  await desktop.bubble('my secret').waitFor({ state: 'detached' })
+  await phone.setOffline(false)
+  await phone.bubble('my secret').waitFor({ state: 'detached' })
+  await expect.poll(() => phone.stored('tamsel_hist')).not.toContain('my secret')
+})
+
+test('a quiet chat behind a busy one says that it loads, and is stored through short histories', async ({
+  cloud,
+  device,
+}) => {
+  cloud.say('agent:nova', 'Quiet.')
+  past(cloud, 40, 30)
+  const phone = await device()
+  const answer = cloud.faults.http('/me/history', { hang: true })
+  await phone.open('agent:nova')
+  await expect.poll(() => row(phone).allTextContents()).toEqual(['Loading…'])
+  answer()
+  await phone.bubble('Quiet.').waitFor()
+
+  await phone.setOffline(true)
+  await phone.page.locator('#condot:not(.connected)').waitFor()
+  for (let n = 41; n <= 80; n++) addEntry(cloud.me, 'assistant', { text: `line ${n}` })
+  await phone.setOffline(false)
+  await expect.poll(() => phone.stored('tamsel_hist')).toMatch(/Quiet.*line 80/)
+  cloud.faults.refuse()
+  cloud.faults.drop()
+  await phone.reload()
+  await phone.open('agent:nova')
+  await phone.bubble('Quiet.').waitFor()
+})
+
 test('a search jumps into old pages, and shows the gap that is left', async ({ cloud, device }) => {
   cloud.say('assistant', 'The key is under the mat.')
   past(cloud, 640, 60)
@@ -334,12 +485,26 @@ test('the keyboard deletes a message and stays in the log', async ({ cloud, devi
   past(cloud, 3)
   const desktop = await openChat(await device({ size: 'desktop' }), 'line 3')
   const { page } = desktop
+  // Whoever listens hears whose message it is, and which.
+  await page.getByRole('log', { name: 'Cloud Assistant', exact: true }).waitFor()
+  await page.getByRole('group', { name: 'Me line 3', exact: true }).waitFor()
   await page.locator('#newsession').press('Shift+Tab')
   await page.keyboard.press('Enter')
   await page.locator('.mm-item:focus').press('ArrowLeft')
   await page.keyboard.press('Enter')
   await page.getByRole('button', { name: 'Delete' }).press('Enter')
   await expect.poll(() => page.locator('.bubble:focus').allTextContents()).toEqual(['line 2'])
+})
+
+test('behind the list, a screen reader tells of a line that was lost', async ({ cloud, device }) => {
+  past(cloud, 2)
+  const phone = await openChat(await device(), 'line 2')
+  cloud.faults.lose('text')
+  await phone.say('lost')
+  await phone.backToList()
+  const told = phone.page.locator('#announcer:visible', { hasText: 'Not sent' }).waitFor()
+  await comeBack(cloud, phone)
+  await told
 })
 
 test('a quote travels with its line and leads back to what it quotes', async ({ cloud, phone, desktop }) => {

@@ -16,7 +16,7 @@ import {
   renderThreadKeep,
 } from './thread/draw'
 import { shareUnseenMarks } from './thread/new-reply'
-import { dropDeleted, HS, hist, histLineOf, loadHist } from './thread/store'
+import { dropDeleted, HS, histLineOf, loadHist } from './thread/store'
 
 export { activeBrain, setActiveBrain, uplinkBrain } from '@/net/active-brain'
 export { _net, currentThreadEntries, redrawEntries, renderThread, restoreHist, setEntryViews } from './thread/draw'
@@ -55,7 +55,6 @@ export function initThread(deps: ThreadDeps): void {
     sync: HS,
     line: () => histLineOf(activeBrain),
     list: currentThreadEntries,
-    base: () => hist,
     renderKeep: renderThreadKeep,
     renderAt: renderThreadAt,
     dropDeleted,

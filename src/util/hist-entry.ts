@@ -12,6 +12,8 @@ export interface HistEntry extends Partial<WireEntry> {
   t?: string
   /** Exists only here so far. */
   pend?: 1
+  /** When the cloud said that it had taken this line; its number is still to come. */
+  acked?: number
   /** Parked in the outbox. */
   wait?: 1
   /** Judged not delivered. */

@@ -2,7 +2,15 @@ import { expect, test } from 'vitest'
 import type { HistFrame } from '@/viewcore/hist-sync'
 import type { HistEntry } from './hist-entry'
 import { entriesIn } from './hist-entry'
-import { applyHistFrame, applyRemoved, createHistSync, HIST_KEEP, lineView, OLDER_KEEP } from './hist-frame'
+import {
+  applyHistFrame,
+  applyRemoved,
+  createHistSync,
+  HIST_KEEP,
+  lineView,
+  OLDER_KEEP,
+  OLDER_KEEP_ALL,
+} from './hist-frame'
 import { histKey } from './hist-key'
 
 const entry = (seq: number, brain = 'assistant'): HistEntry => ({ r: 'cc', seq, ts: seq, text: `${seq}`, brain })
@@ -79,5 +87,19 @@ test('what the cap cuts stays in the thread, up to a bound that yields only to a
   expect(phone.texts().length).toBe(full + 1)
   phone.reading = false
   phone.apply({ reconcile: true, entries: [entry(full + 2)] })
-  expect(phone.texts().length).toBe(HIST_KEEP)
+  expect(phone.texts().length).toBe(HIST_KEEP + OLDER_KEEP / 2)
+})
+
+test('all threads together have a bound too, and each keeps its newest', () => {
+  const phone = device()
+  const threads = Array.from({ length: 20 }, (_, at) => `agent:${at}`)
+  for (let round = 0; round < 30; round++) {
+    const first = 1 + round * 300
+    phone.apply({ reconcile: true, entries: range(300, first).map((one, at) => ({ ...one, brain: threads[at % 20] })) })
+  }
+  const shown = threads.map((thread) => phone.texts(thread))
+  expect(shown.flat().length).toBeLessThanOrEqual(HIST_KEEP + OLDER_KEEP_ALL)
+  const newest = Array.from({ length: 100 }, (_, at) => String(8982 - 20 * at)).reverse()
+  expect(shown.map((texts) => texts.length >= 100)).not.toContain(false)
+  expect(shown[1]?.slice(-100)).toEqual(newest)
 })

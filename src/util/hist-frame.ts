@@ -5,6 +5,7 @@ import { bkOf, type FrameTicket, type HistFrame, type HistSync, ViewHistSync } f
 import type { RemovedEntry } from '@/wire/types'
 import type { HistEntry } from './hist-entry'
 import { type HistKey, type HistSweep, histOrder, type MergeResult, mergeHistory } from './hist-merge'
+import { deletedUnnumbered } from './lost-lines'
 
 /** Whether someone is reading back in this thread, so that its older entries must stay. */
 type Viewing = (bk: string) => boolean
@@ -27,8 +28,9 @@ interface AppliedFrame extends MergeResult {
 
 /** All threads together: what local storage can hold. */
 export const HIST_KEEP = 600
-/** Per thread, in memory. Beyond it the cache goes whole; the cloud still has all of it. */
+/** In memory, of one thread and of all. What is beyond can be fetched again from the cloud. */
 export const OLDER_KEEP = 1000
+export const OLDER_KEEP_ALL = 4000
 
 export const createHistSync = ViewHistSync.create
 
@@ -38,7 +40,7 @@ export function applyHistFrame(sync: HistSync, frame: HistFrame, options: FrameO
   const cleared = tok ? tok.changed.size : sync.reconcile(frame).length
 
   let hist = options.hist()
-  const entries = (frame.entries ?? []).filter((entry) => !sync.isDeleted(entry))
+  const entries = (frame.entries ?? []).filter((entry) => !sync.isDeleted(entry)).map(sync.cachedRecord)
   const merge = mergeHistory(hist, entries, key, sweep)
   let changed = merge.changed || cleared > 0
   let dropped: HistEntry[] = []
@@ -48,7 +50,7 @@ export function applyHistFrame(sync: HistSync, frame: HistFrame, options: FrameO
   if (prunes) {
     // A copy that a numbered entry claimed is pending no more. One that is left over beside it would stand twice.
     const unnumbered = new Set(entries.filter((entry) => !seqOf(entry)).map(key))
-    const { keep } = sync.prune(tok, hist, undefined, (entry) => unnumbered.has(key(entry)))
+    const keep = sync.prune(tok, hist, undefined, (entry) => unnumbered.has(key(entry)))
     if (keep.length < hist.length) {
       dropped = hist.filter((entry) => !seqOf(entry) && !keep.includes(entry))
       hist = keep
@@ -56,14 +58,20 @@ export function applyHistFrame(sync: HistSync, frame: HistFrame, options: FrameO
     }
   }
   if (changed || merge.ridFilled) hist = capHist(hist.sort(histOrder), sync, viewing)
-  if (prunes) capOlder(sync, entries, viewing)
+  if (prunes) capOlder(sync, viewing)
   return { ...merge, changed, hist, tok, dropped }
 }
 
-/** The list without what a `history_removed` frame names, and how many went. */
-export function applyRemoved(sync: HistSync, frame: { removed?: Partial<RemovedEntry>[] }, hist: readonly HistEntry[]) {
+/** The list without what a `history_removed` frame names, and how many went. `skewMs`: how far its clock is ahead. */
+export function applyRemoved(
+  sync: HistSync,
+  frame: { removed?: Partial<RemovedEntry>[] },
+  hist: readonly HistEntry[],
+  skewMs = 0,
+) {
+  const unnumbered = deletedUnnumbered(hist, frame.removed ?? [], skewMs)
   sync.removed(frame)
-  const keep = hist.filter((entry) => !sync.isDeleted(entry))
+  const keep = hist.filter((entry) => !sync.isDeleted(entry) && !unnumbered.includes(entry))
   return { hist: keep, n: hist.length - keep.length }
 }
 
@@ -72,7 +80,7 @@ export function capHist(hist: HistEntry[], sync: HistSync, viewing?: Viewing): H
   if (hist.length <= HIST_KEEP) return hist
   const cut = hist.slice(0, -HIST_KEEP)
   sync.adopt(cut)
-  capOlder(sync, cut, viewing)
+  capOlder(sync, viewing)
   return hist.slice(-HIST_KEEP)
 }
 
@@ -80,8 +88,10 @@ export function lineView(sync: HistSync, hist: readonly HistEntry[], thread: str
   return sync.view(bkOf(thread), hist)
 }
 
-function capOlder(sync: HistSync, entries: HistEntry[], viewing?: Viewing): void {
-  for (const bk of new Set(entries.map(({ brain }) => bkOf(brain)))) {
-    if (!viewing?.(bk) && sync.older(bk).length > OLDER_KEEP) sync.clearLine(bk, 0)
-  }
+/** Cuts each cache to half of what it may hold, so that it need not be done again for the next entry. */
+function capOlder(sync: HistSync, viewing?: Viewing): void {
+  const sizes = sync.olderSizes()
+  const total = sizes.reduce((sum, [, size]) => sum + size, 0)
+  const share = total > OLDER_KEEP_ALL ? Math.min(OLDER_KEEP, OLDER_KEEP_ALL / sizes.length) : OLDER_KEEP
+  for (const [bk, size] of sizes) if (size > share && !viewing?.(bk)) sync.trimOlder(bk, Math.ceil(share / 2))
 }

@@ -28,7 +28,7 @@ export interface MergeResult {
 }
 
 /** They speak of an entry that the cloud has not numbered yet. */
-const UNNUMBERED_MARKS = ['pend', 'wait', 'fail'] as const
+const UNNUMBERED_MARKS = ['pend', 'acked', 'wait', 'fail'] as const
 
 /** A place in the local list, for the length of one merge. */
 interface Slot {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { HistEntry } from './hist-entry'
 import { entriesIn } from './hist-entry'
-import { lostLines } from './lost-lines'
+import { deletedUnnumbered, lostLines } from './lost-lines'
 
 const MINUTE_MS = 60_000
 const NOW = 1000 * MINUTE_MS
@@ -45,4 +45,26 @@ test('a cloud whose clock runs an hour ahead does not hide a lost line', () => {
   expect(
     lostLines([line], { entries: entriesIn([{ ...reply, ts: reply.ts + skewMs }]), readyAt: NOW, skewMs }),
   ).toEqual([line])
+})
+
+const SKEW_MS = 3_600_000
+const TAKEN = NOW + SKEW_MS
+
+test.each<[string, Partial<HistEntry>, object, boolean]>([
+  ['when the cloud took it', {}, { ts: TAKEN }, true],
+  [
+    'when the cloud took it, by an old name of its thread',
+    { brain: 'assistant' },
+    { ts: TAKEN, brain: 'master' },
+    true,
+  ],
+  ['when the cloud took another in another thread', {}, { ts: TAKEN, brain: 'agent:a' }, false],
+  ['long before it was written', {}, { ts: TAKEN - MINUTE_MS }, false],
+  ['after we had heard of it', {}, { ts: TAKEN + MINUTE_MS }, false],
+  ['for an entry that we have', {}, { seq: 7, ts: TAKEN }, false],
+  ['before the cloud had taken it', { acked: undefined }, { ts: TAKEN }, false],
+])('a line without a number is deleted by a mark from %s: %j', (_, particulars, mark, isDeleted) => {
+  const line: HistEntry = { r: 'me', kind: 'text', text: 'x', ts: NOW - 500, acked: NOW + 500, pend: 1, ...particulars }
+  const local: HistEntry[] = [{ r: 'cc', text: 'known', seq: 7, ts: TAKEN }, line]
+  expect(deletedUnnumbered(local, [{ seq: 8, ...mark }], SKEW_MS)).toEqual(isDeleted ? [line] : [])
 })

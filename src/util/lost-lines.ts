@@ -3,8 +3,9 @@
  * In doubt a line is left alone: a wrong red mark invites the user to say the same thing twice.
  */
 
-import { isMediaKind } from '@/viewcore/chat-list'
-import { brainOf, isMasterId } from './brain-id'
+import { idOf, isMediaKind, timeOf } from '@/viewcore/chat-list'
+import type { RemovedEntry } from '@/wire/types'
+import { brainOf, isMasterId, sameThread } from './brain-id'
 import { type HistEntry, trimmedText, urlTail } from './hist-entry'
 import { histSeqOf } from './hist-merge'
 import { textAsServerKeeps } from './kept-text'
@@ -19,10 +20,13 @@ interface Snapshot {
 
 /** The history is cut at some length; a line this much older than its oldest entry may lie beyond the cut. */
 const HISTORY_MARGIN_MS = 10 * 60_000
+/** Between the moment at which the cloud takes an input and that at which we hear of it. */
+const ACK_DELAY_MS = 60_000
+const CLOCK_ERROR_MS = 2000
 
 export function lostLines(local: readonly HistEntry[], { entries: history, readyAt, skewMs }: Snapshot): HistEntry[] {
   const open = local.filter(
-    (entry) => entry.kind && isLineOrFile(entry) && isUnconfirmed(entry) && !entry.fail && !entry.wait,
+    (entry) => entry.kind && isLineOrFile(entry) && isUnconfirmed(entry) && !entry.acked && !entry.fail && !entry.wait,
   )
   if (open.length === 0) return []
 
@@ -30,6 +34,28 @@ export function lostLines(local: readonly HistEntry[], { entries: history, ready
   // Infinite when no entry has a time: such a history proves nothing.
   const coveredFrom = Math.min(...history.map(({ ts }) => ts || Infinity)) - HISTORY_MARGIN_MS - skewMs
   return open.filter((line) => line.ts && line.ts >= coveredFrom && line.ts < readyAt && !kept.has(identity(line)))
+}
+
+/**
+ * The inputs that were deleted on another device before this one learnt their numbers. A deletion mark names the moment
+ * at which the cloud took the input, and that lies shortly before we heard of it.
+ */
+export function deletedUnnumbered(
+  local: readonly HistEntry[],
+  marks: readonly Partial<RemovedEntry>[],
+  skewMs: number,
+): HistEntry[] {
+  const open = local.filter((entry) => entry.acked && isUnconfirmed(entry))
+  const known = new Set(open.length > 0 ? local.map(idOf) : [])
+  return marks.flatMap((mark) => {
+    if (known.has(idOf(mark))) return []
+    const takenAt = timeOf(mark) - skewMs
+    const isIt = ({ acked = 0, ts = 0, brain }: HistEntry) =>
+      sameThread(brainOf({ brain }), brainOf(mark)) &&
+      takenAt <= acked + CLOCK_ERROR_MS &&
+      takenAt >= Math.max(ts, acked - ACK_DELAY_MS) - CLOCK_ERROR_MS
+    return open.find(isIt) ?? []
+  })
 }
 
 /** The user's own input, which no history of the cloud has claimed yet. */

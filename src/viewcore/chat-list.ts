@@ -58,6 +58,10 @@ export function seqOf(entry: Placed): number {
   return positiveCount(entry.seq)
 }
 
+export function newestNumber(entries: readonly Placed[]): number {
+  return entries.reduce((newest, entry) => Math.max(newest, seqOf(entry)), 0)
+}
+
 export function timeOf(entry: Placed): number {
   return Number(entry.ts) || 0
 }

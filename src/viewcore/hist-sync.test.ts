@@ -25,7 +25,9 @@ function pageOf(size: number, query: HistQuery): HistAnswer {
 
 /** A device that has just been given the cloud's last ten entries, and held `before` until then. */
 function connect(size: number, before: HistEntry[] = []) {
+  let local = before
   const io = {
+    base: () => local,
     page: vi.fn(async (query: HistQuery) => pageOf(size, query)),
     search: vi.fn(async (_query: HistQuery) => ok({ hits: [null, { seq: 1, ts: 1 }, { seq: 2, ts: 2 }] })),
     del: vi.fn(async () => ok()),
@@ -33,10 +35,14 @@ function connect(size: number, before: HistEntry[] = []) {
     onAuth: vi.fn(),
   }
   const sync = ViewHistSync.create(io)
-  const local = range(size - 9, size)
-  const fullFrame = () => sync.frame({ entries: local, floor: String(size - 9) })
-  sync.prune(fullFrame(), before)
-  return { io, sync, fullFrame, base: () => local, shown: () => sync.view(A, local).map(({ seq }) => seq) }
+  function fullFrame(last = size) {
+    const entries = range(last - 9, last)
+    const ticket = sync.frame({ entries, floor: String(last - 9) })
+    const known = new Set(local.map(({ seq }) => seq))
+    local = sync.prune(ticket, [...local, ...entries.filter(({ seq }) => !known.has(seq))])
+  }
+  fullFrame()
+  return { io, sync, fullFrame, shown: () => sync.view(A, local).map(({ seq }) => seq) }
 }
 
 afterEach(() => void vi.useRealTimers())
@@ -68,36 +74,39 @@ test('what a page brought of a running turn does not stand again as a pending co
   expect(sync.view(A, pending)).toEqual([...paged, ...pending.slice(2)])
 })
 
-test('a page that comes again replaces only the entries that changed', () => {
-  const { sync } = connect(10)
+test('an entry that comes again stays the same record, with the news in it', async () => {
+  const { io, sync } = connect(50)
   const first = range(1, 2)
   sync.adopt(first)
-  sync.adopt([entry(1), { ...entry(2), text: 'changed' }])
-  expect(sync.older(A).map((one) => first.includes(one))).toEqual([true, false])
+  io.page.mockResolvedValueOnce(ok({ entries: [entry(1), { ...entry(2), text: 'changed' }] }))
+  await sync.around(A, 2, 2)
+  expect(sync.cachedRecord({ ...entry(1), text: 'changed too' })).toBe(first[0])
+  expect(sync.older(A)).toEqual(first)
+  expect(first.map(({ text }) => text)).toEqual(['changed too', 'changed'])
 })
 
 test('paging goes back one page a run, to the end and no further', async () => {
-  const { io, sync, base, shown } = connect(160)
-  await Promise.all([sync.up(A, { base }), sync.up(A, { base })])
+  const { io, sync, shown } = connect(160)
+  await Promise.all([sync.up(A), sync.up(A)])
   expect(shown()[0]).toBe(51)
-  for (let run = 0; run < 2; run++) await sync.up(A, { base })
+  for (let run = 0; run < 2; run++) await sync.up(A)
   expect([shown().length, sync.top(A).done, io.page.mock.calls.length]).toEqual([160, true, 2])
 })
 
 test.for([
-  ['a server error', failed(503), 'retry'],
-  ['a refused token', failed(401), 'auth'],
-  ['a page from before the last clear', ok({ entries: [entry(1)], resetEpoch: 1 }), 'retry'],
-] as const)('%s is never the end of the history, and waits for a tap', async ([, answer, err]) => {
+  ['a server error', failed(503), 0],
+  ['a refused token', failed(401), 1],
+  ['a page from before the last clear', ok({ entries: [entry(1)], resetEpoch: 1 }), 0],
+] as const)('%s is never the end of the history, and waits for a tap', async ([, answer, refusals]) => {
   const { io, sync, shown } = connect(50)
   sync.hydrateEpochs({ [A]: 2 })
   io.page.mockResolvedValueOnce(answer).mockResolvedValueOnce(ok({ entries: [entry(40)], resetEpoch: 2 }))
   await sync.up(A)
   await sync.up(A)
-  expect(sync.top(A)).toMatchObject({ err, done: false, loading: false })
-  expect(io.onAuth).toHaveBeenCalledTimes(err === 'auth' ? 1 : 0)
+  expect(sync.top(A)).toMatchObject({ failed: true, done: false, loading: false })
+  expect(io.onAuth).toHaveBeenCalledTimes(refusals)
   await sync.tap(A)
-  expect([sync.top(A).err, shown()[0]]).toEqual(['', 40])
+  expect([sync.top(A).failed, shown()[0]]).toEqual([false, 40])
 })
 
 test('a refused cursor is dropped, and a page of a later epoch clears the thread first', async () => {
@@ -109,29 +118,47 @@ test('a refused cursor is dropped, and a page of a later epoch clears the thread
   expect([sync.older(A), sync.epoch(A), io.clearBase.mock.calls]).toEqual([[entry(7)], 1, [[A]]])
 })
 
-test.for([true, false])('a page that a full frame overtook is dropped; still at the top: %s', async (stillThere) => {
-  const { io, sync, fullFrame } = connect(50)
-  await quiet()
-  io.page.mockResolvedValueOnce(ok({ entries: [entry(999)] }))
-  const run = sync.up(A, { stillAtTop: () => stillThere })
-  fullFrame()
-  await run
-  expect([sync.older(A).length, sync.top(A).needTap]).toEqual(stillThere ? [40, false] : [0, true])
-})
-
-test('once its cache was thrown away, a thread pages from the newest and leaves no hole above the floor', async () => {
-  const { io, sync } = connect(50)
+test('once its cache was thrown away, a thread pages on from what it has left', async () => {
+  const { sync, shown } = connect(500)
+  for (let run = 0; run < 2; run++) await sync.up(A)
   sync.clearLine(A, 0)
   await sync.up(A)
-  expect(io.page.mock.lastCall?.[0].floor).toBeUndefined()
+  expect(shown()).toHaveLength(110)
 })
 
-test('a long gap is filled five pages at a time until it meets what the device had', async () => {
-  const { sync, shown } = connect(700, range(1, 5))
-  await sync.settled()
-  expect(sync.top(A)).toMatchObject({ gap: true, gapFetching: false, needTap: true, gapAnchor: 's691.691' })
-  await sync.tap(A)
-  expect([sync.top(A).gap, shown().length]).toEqual([false, 700])
+test('a frame that reaches what the device had leaves no gap, and paging goes on above all of it', async () => {
+  const { io, sync, fullFrame, shown } = connect(300, range(201, 295))
+  fullFrame(305)
+  await quiet()
+  expect([io.page.mock.calls.length, sync.top(A).gaps, shown().length]).toEqual([0, [], 105])
+  await sync.up(A)
+  expect(shown()).toEqual(range(151, 305).map(({ seq }) => seq))
+})
+
+test('a long gap is filled five pages at a time, and a later frame neither forgets it nor begins anew', async () => {
+  const { io, sync, fullFrame, shown } = connect(800, range(1, 5))
+  await vi.waitFor(() => expect(sync.top(A).gaps).toMatchObject([{ after: { seq: 5 }, state: 'more' }]))
+  expect(shown()).toHaveLength(515)
+  fullFrame(805)
+  await quiet()
+  expect(io.page).toHaveBeenCalledTimes(5)
+  await Promise.all(sync.top(A).gaps.map((gap) => sync.fillGap(A, gap)))
+  expect([sync.top(A).gaps, shown().length]).toEqual([[], 805])
+})
+
+test('a second absence leaves a second gap; what stands above one is not stored', async () => {
+  const { io, sync, fullFrame, shown } = connect(900, range(1, 5))
+  await vi.waitFor(() => expect(io.page).toHaveBeenCalledTimes(5))
+  io.page.mockResolvedValueOnce(failed(503))
+  await quiet()
+  fullFrame(1000)
+  await vi.waitFor(() => expect(sync.top(A).gaps.map(({ state }) => state)).toEqual(['more', 'retry']))
+  expect(sync.lasting(range(991, 1000))).toEqual(range(991, 1000))
+  // The next connection tries again where it failed.
+  fullFrame(1001)
+  await vi.waitFor(() => expect(sync.top(A).gaps).toMatchObject([{ after: { seq: 5 } }]))
+  expect(shown()).toHaveLength(5 + 611)
+  expect(sync.lasting(range(991, 1001))).toHaveLength(611)
 })
 
 test('the gaps of many threads take turns', async () => {
@@ -148,26 +175,35 @@ test('the gaps of many threads take turns', async () => {
 
 test('a jump leaves a gap until its newer pages have met what is shown', async () => {
   const { io, sync, shown } = connect(700)
-  const options = { known: (stamp: string) => stamp === 's691.691' }
   expect(await sync.around(A, 20, 21)).toEqual({ ok: true, found: false })
-  expect(await sync.around(A, 20, 20, options)).toMatchObject({ found: true })
+  expect(await sync.around(A, 20, 20)).toMatchObject({ found: true })
   await quiet()
-  expect(sync.top(A).jumpGaps).toMatchObject([{ after: { seq: 529 }, state: 'more' }])
+  expect(sync.top(A).gaps).toMatchObject([{ after: { seq: 529 }, state: 'more' }])
 
-  const tap = () => Promise.all(sync.top(A).jumpGaps.map((gap) => sync.fillJumpGap(A, gap, options)))
+  const tap = () => Promise.all(sync.top(A).gaps.map((gap) => sync.fillGap(A, gap)))
   io.page.mockResolvedValueOnce(failed(503))
   await tap()
-  expect(sync.top(A).jumpGaps).toMatchObject([{ state: 'retry' }])
+  expect(sync.top(A).gaps).toMatchObject([{ state: 'retry' }])
   await tap()
-  expect([sync.top(A).jumpGaps, shown().length]).toEqual([[], 691])
+  expect([sync.top(A).gaps, shown().length]).toEqual([[], 691])
+})
+
+test('a jump into a gap makes two of it', async () => {
+  const { sync, shown } = connect(2000, range(1, 5))
+  await vi.waitFor(() => expect(sync.top(A).gaps).toMatchObject([{ state: 'more' }]))
+  await sync.around(A, 500, 500)
+  await vi.waitFor(() => expect(sync.top(A).gaps).toMatchObject([{ after: { seq: 5 } }, { after: { seq: 1009 } }]))
+  await vi.waitFor(() => expect(sync.top(A).gaps[1]?.state).toBe('more'))
+  while (sync.top(A).gaps.length > 0) await Promise.all(sync.top(A).gaps.map((gap) => sync.fillGap(A, gap)))
+  expect(shown()).toHaveLength(2000)
 })
 
 test('above a far jump, paging goes on from the jump and not from the newest', async () => {
-  const { sync, base, shown } = connect(5000)
+  const { sync, shown } = connect(5000)
   await sync.around(A, 100, 100)
   await quiet()
-  await sync.up(A, { base })
-  expect([shown()[0], sync.top(A).needTap]).toEqual([40, false])
+  await sync.up(A)
+  expect(shown()[0]).toBe(40)
 })
 
 test('the 21st search in ten seconds waits, and deleted hits are left out', async () => {

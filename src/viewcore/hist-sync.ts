@@ -7,30 +7,41 @@
 
 import type { HistEntry } from '@/util/hist-entry'
 import { table } from '@/util/table'
-import { adopt, clearLine, frame, hydrateEpochs, logout, prune, reconcile, removed, view } from './hist-sync/frames'
-import { AUTO_PAGES, PAGE_LIMIT, settled, tap, top, up } from './hist-sync/paging'
+import {
+  adopt,
+  clearLine,
+  frame,
+  hydrateEpochs,
+  lasting,
+  logout,
+  prune,
+  reconcile,
+  removed,
+  trimOlder,
+  view,
+} from './hist-sync/frames'
+import { AUTO_PAGES, fillGap, PAGE_LIMIT, tap, top, up } from './hist-sync/paging'
 import {
   AROUND_LIMIT,
   around,
   DEL_RETRIES,
   DEL_RETRY_MS,
   del,
-  fillJumpGap,
   SEARCH_MAX,
   SEARCH_WINDOW_MS,
   search,
 } from './hist-sync/requests'
-import { bkOf, delKey, epochOf, type HistSyncIo, isDeleted, newSync, type Sync } from './hist-sync/state'
+import { bkOf, cachedRecord, delKey, epochOf, type HistSyncIo, isDeleted, newSync, type Sync } from './hist-sync/state'
 
 export type { SearchHit } from './hist-sync/requests'
 export type {
   ChangeReason,
   FrameTicket,
+  Gap,
   HistAnswer,
   HistFrame,
   HistQuery,
   HistSyncIo,
-  JumpGap,
 } from './hist-sync/state'
 export type HistSync = ReturnType<typeof create>
 export { bkOf }
@@ -59,7 +70,9 @@ function create(io: HistSyncIo = {}) {
   return {
     frame: bound(frame),
     prune: bound(prune),
+    cachedRecord: bound(cachedRecord),
     adopt: bound(adopt),
+    lasting: bound(lasting),
     reconcile: bound(reconcile),
     clearLine: bound(clearLine),
     removed: bound(removed),
@@ -70,16 +83,17 @@ function create(io: HistSyncIo = {}) {
     epoch: (thread: string) => epochOf(sync, bkOf(thread)),
     epochs: () => table(sync.epochs),
     older: (bk: string): HistEntry[] => [...(sync.lines.get(bk)?.older.values() ?? [])],
+    olderSizes: () => [...sync.lines].map(([bk, { older }]) => [bk, older.size] as const),
+    trimOlder: bound(trimOlder),
     gen: () => sync.gen,
     floor: () => sync.floor,
 
     top: bound(top),
     up: bound(up),
     tap: bound(tap),
-    settled: bound(settled),
+    fillGap: bound(fillGap),
 
     around: bound(around),
-    fillJumpGap: bound(fillJumpGap),
     search: bound(search),
     del: bound(del),
   }

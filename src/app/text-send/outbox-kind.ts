@@ -7,7 +7,7 @@ import type { HistEntry } from '@/util/hist-entry'
 import { urlTail } from '@/util/hist-entry'
 import { histSeqOf } from '@/util/hist-merge'
 import { mediaKindOf } from '@/util/upload-rules'
-import { activeBrain, addLive, hist } from '../thread'
+import { activeBrain, addLive, hist, saveHist } from '../thread'
 import { textFrame } from './line'
 import { setMark } from './mark'
 
@@ -28,9 +28,12 @@ export function registerTextOutbox(MF: MsgFate): void {
       if (record.state === 'unsent') setMark(entry, 'wait')
     },
     landed: (record) => isNumbered(entryOf(record)),
-    delivered(record) {
+    delivered(record, via) {
       const entry = entryOf(record)
-      if (entry) setMark(entry)
+      if (!entry || isNumbered(entry)) return
+      if (via === 'ack') entry.acked = Date.now()
+      setMark(entry)
+      saveHist()
     },
   }
 

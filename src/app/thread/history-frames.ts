@@ -2,9 +2,8 @@
 
 import { activeBrain } from '@/net/active-brain'
 import { ackRenderedReplies } from '@/net/reply-ack'
-import { announce } from '@/ui/bubble'
+import { announceReply } from '@/ui/bubble'
 import { onSyncChange } from '@/ui/hist-tools'
-import { chatOpen } from '@/ui/tabnav'
 import { endThinking } from '@/ui/thinkline'
 import { freshReplyThreads } from '@/ui/unseen'
 import { brainOf, sameThread } from '@/util/brain-id'
@@ -12,6 +11,9 @@ import { type HistEntry, shownText } from '@/util/hist-entry'
 import { applyHistFrame, applyRemoved } from '@/util/hist-frame'
 import { histKey, histSweep } from '@/util/hist-key'
 import { interimLandedOnly, isAssistantReply } from '@/util/hist-merge'
+import { serverSkew } from '@/util/server-clock'
+import { onWipe } from '@/util/wipe'
+import { newestNumber, seqOf } from '@/viewcore/chat-list'
 import { FRAME } from '@/wire/frames'
 import type { Down, FrameHandlers, ThreadId } from '@/wire/types'
 import { deps } from './deps'
@@ -24,6 +26,12 @@ import { switchToBrain } from './switch'
 type HistoryFrame = Down<'history'>
 
 export const frames: FrameHandlers = { [FRAME.HISTORY]: onHistory, [FRAME.HISTORY_REMOVED]: onHistoryRemoved }
+
+/** The newest number on this device when the last full history had come. What is older comes back, and is no news. */
+let seenUpTo: number | undefined
+onWipe('local history', () => {
+  seenUpTo = undefined
+})
 
 /** The path of an audit that is to run after the next history frame, or "". */
 export let _auditAfterHistory = ''
@@ -39,12 +47,16 @@ function onHistory(frame: HistoryFrame): void {
   // A history frame proves that the line works.
   _net.flush()
 
+  // On a device that has no history yet, all of it is old.
+  const since = seenUpTo ?? (newestNumber(hist) || Infinity)
   const { changed, landed } = merge(frame)
+  const news = landed.filter((entry) => !seqOf(entry) || seqOf(entry) > since)
   deps.onLanded(landed)
   void ackRenderedReplies(frame.entries)
   if (!frame.reconcile) showFullFrame(frame)
-  else if (changed && sameThread(frame.brain, activeBrain)) showNews(landed, before)
-  noteFreshReplies([...before], landed)
+  else if (changed && sameThread(frame.brain, activeBrain)) showNews(news, landed, before)
+  noteFreshReplies([...before], news)
+  if (!frame.reconcile) seenUpTo = newestNumber(hist)
 
   _net.afterMerge(pathOf(frame, openBefore), landed.filter(inOpenThread), mark)
   if (_auditAfterHistory) _net.audit(_auditAfterHistory)
@@ -53,7 +65,7 @@ function onHistory(frame: HistoryFrame): void {
 }
 
 function onHistoryRemoved(frame: Down<'history_removed'>): void {
-  const left = applyRemoved(HS, frame, hist)
+  const left = applyRemoved(HS, frame, hist, serverSkew())
   if (left.n === 0) return
   setHist(left.hist)
   saveHist()
@@ -75,13 +87,12 @@ function showFullFrame({ brain }: HistoryFrame): void {
   renderThread()
 }
 
-function showNews(landed: HistEntry[], before: ReadonlySet<HistEntry>): void {
+function showNews(news: HistEntry[], landed: HistEntry[], before: ReadonlySet<HistEntry>): void {
   // The same frames bring lines from other devices and mere numbers; only a reply ends the thinking.
-  const replies = landed.filter((entry) => inOpenThread(entry) && isAssistantReply(entry))
+  const replies = news.filter((entry) => inOpenThread(entry) && isAssistantReply(entry))
   if (replies.length > 0) endThinking()
   renderNews(interimLandedOnly(landed, inOpenThread))
-  const unheard = chatOpen() ? replies.filter((reply) => !before.has(reply)) : []
-  announce(...unheard.map(shownText))
+  announceReply(...replies.filter((reply) => !before.has(reply)).map(shownText))
 }
 
 function noteFreshReplies(before: HistEntry[], landed: HistEntry[]): void {

@@ -11,7 +11,7 @@ interface Signed {
 }
 
 /** What the cloud's copy adds to a live entry. Of a plain or spoken message it changes the stamp, and nothing else. */
-const NUMBERING = { seq: 0, ts: 0, rid: '', pend: 0 }
+const NUMBERING = { seq: 0, ts: 0, rid: '', pend: 0, acked: 0 }
 const PLAIN_FIELDS = new Set([
   ...Object.keys(NUMBERING),
   ...'r kind text url name mime quote cmid brain agentKind delivered'.split(' '),

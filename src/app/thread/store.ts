@@ -10,7 +10,7 @@ import { chatOpen } from '@/ui/tabnav'
 import { brainOf, sameThread, uKey } from '@/util/brain-id'
 import { akindOf } from '@/util/brain-name'
 import { entriesIn, entryUrls, type HistEntry, urlTail } from '@/util/hist-entry'
-import { capHist, createHistSync } from '@/util/hist-frame'
+import { capHist, createHistSync, HIST_KEEP } from '@/util/hist-frame'
 import { histSeqOf, isFuller } from '@/util/hist-merge'
 import { storedHist } from '@/util/hist-stored'
 import { clearTable, type Table, table } from '@/util/table'
@@ -33,9 +33,13 @@ export let hist: HistEntry[] = []
 /** Thread key → how often the cloud has cleared that thread. */
 export const resetEpochByBrain = table<number>()
 
-export const persister = createHistPersist({ key: HKEY, write: (room) => storedHist(hist, room) })
+export const persister = createHistPersist({
+  key: HKEY,
+  write: (room) => storedHist(HS.lasting(hist).slice(-HIST_KEEP), room),
+})
 
 export const HS = createHistSync({
+  base: () => hist,
   page: histPage,
   search: histSearch,
   del: histDelete,

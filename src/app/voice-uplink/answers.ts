@@ -30,6 +30,7 @@ export function onTranscript(frame: Down<'stt'>, MF: Pick<MsgFate, 'track'>): vo
     brain,
     cmid,
     ts: message?.sentAt,
+    acked: Date.now(),
     quote: message?.quote,
   }
   if (durSec > 0) entry.durSec = durSec

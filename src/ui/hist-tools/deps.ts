@@ -15,8 +15,6 @@ export interface HistToolsDeps {
   line(): string
   /** Every drawable entry of the open thread, in order. */
   list(): HistEntry[]
-  /** The local history of all threads. */
-  base(): HistEntry[]
   renderKeep(from: number): void
   renderAt(from: number, place: () => void): void
   /** Takes out of the local history what the sync knows to be deleted. */

@@ -7,7 +7,7 @@ import { logEl } from '../bubble'
 import { startOfEntry } from '../log-patch'
 import { sayLoading, toast } from '../notify'
 import { tools } from './deps'
-import { currentFrom, knownLocally } from './paging'
+import { currentFrom } from './paging'
 import { bubbleOf, flash } from './tags'
 
 /** Entries drawn above the target, for context. */
@@ -27,7 +27,7 @@ export async function jumpTo(target: { seq: number; ts: number }): Promise<boole
 
   if (indexOfTarget() < 0) {
     const loaded = sayLoading()
-    const answer = await tools.sync.around(line, target.seq, target.ts, knownLocally())
+    const answer = await tools.sync.around(line, target.seq, target.ts)
     loaded()
     if (jump !== jumps || line !== tools.line() || !samePerson()) return false
     // A reconnect overtook the answer, and the reader is still waiting for one.

@@ -4,8 +4,8 @@
  */
 
 import type { HistEntry } from '@/util/hist-entry'
-import { compare, idOf } from '@/viewcore/chat-list'
-import type { ChangeReason } from '@/viewcore/hist-sync'
+import { compare } from '@/viewcore/chat-list'
+import type { ChangeReason, Gap } from '@/viewcore/hist-sync'
 import { logEl, scrollBottom, scrollState } from '../bubble'
 import { firstDrawn, startOfEntry } from '../log-patch'
 import { chatOpen } from '../tabnav'
@@ -24,8 +24,6 @@ const STILL_AT_TOP_PX = 2 * NEAR_TOP_PX
 /** Outlasts the last delayed pin of an opened thread; until then the log's position says nothing about the reader. */
 const PIN_SETTLE_MS = 1400
 const FITS_PX = 4
-
-const PAGING = { base: () => tools.base(), stillAtTop: () => logEl.scrollTop <= STILL_AT_TOP_PX }
 
 let settling = false
 let lookTimer = 0
@@ -66,7 +64,9 @@ export function decorate(from: number): void {
   const first = logEl.querySelector(':scope > :not(.threadkind, .histrow)')
   const state = topState(top)
   const topRow = { key: 'top', state, before: first, tap: tapForOlder }
-  showRows([...(from === 0 ? [topRow] : []), ...gapRows(top, first)])
+  // A gap above all that is drawn shows itself to whoever scrolls there.
+  const gapRows = top.gaps.map(gapRow).filter(({ before }) => before !== first)
+  showRows([...(from === 0 ? [topRow] : []), ...gapRows])
   if (from === 0 && state === 'blank' && !top.done) lookLater()
 }
 
@@ -77,15 +77,9 @@ export function onSyncChange(bk: string, why: ChangeReason): void {
   changes.add(why)
 }
 
-/** Whether the device's own copy holds an entry; the sync knows its cache by itself. */
-export function knownLocally() {
-  const stamps = new Set(tools.base().map(idOf))
-  return { known: (stamp: string) => stamps.has(stamp) }
-}
-
 function showChanges(): void {
   const rowsOnly = [...changes].every((why) => why === 'start' || why === 'end')
-  const nextStep = changes.has('page') && chatOpen() && PAGING.stillAtTop()
+  const nextStep = changes.has('page') && chatOpen() && logEl.scrollTop <= STILL_AT_TOP_PX
   changes.clear()
   if (rowsOnly && !chatOpen()) return
   const from = currentFrom(tools.list())
@@ -107,46 +101,45 @@ export function nearTop(): void {
   if (settling || !chatOpen() || logEl.scrollTop > NEAR_TOP_PX) return
   const from = currentFrom(tools.list())
   if (from > 0) tools.renderKeep(Math.max(0, from - WIN_STEP))
-  else void tools.sync.up(tools.line(), PAGING)
+  else void tools.sync.up(tools.line())
 }
 
-/** For those who send no scroll event: a reader who reached the top too early, and a thread too short to scroll. */
+/**
+ * For those who send no scroll event: a reader who reached the top too early, and a thread too short to scroll. One with
+ * nothing in it has nothing to settle either.
+ */
 function lookLater(): void {
-  lookTimer ||= window.setTimeout(() => {
-    lookTimer = 0
-    settling = false
-    if (!chatOpen() || logEl.clientHeight === 0) return
-    // Before the first full frame an older page would not know where it belongs.
-    const fits = logEl.scrollHeight <= logEl.clientHeight + FITS_PX
-    if (!fits || tools.sync.floor()) nearTop()
-  }, PIN_SETTLE_MS)
+  if (firstDrawn()) lookTimer ||= window.setTimeout(look, PIN_SETTLE_MS)
+  else queueMicrotask(look)
+}
+
+function look(): void {
+  lookTimer = 0
+  settling = false
+  if (!chatOpen() || logEl.clientHeight === 0) return
+  // Before the first full frame an older page would not know where it belongs.
+  const fits = logEl.scrollHeight <= logEl.clientHeight + FITS_PX
+  if (!fits || tools.sync.floor()) nearTop()
 }
 
 function tapForOlder(): void {
-  void tools.sync.tap(tools.line(), PAGING)
+  void tools.sync.tap(tools.line())
 }
 
 /** A failure is never shown as the end of the history. */
-function topState({ loading, err, needTap, done }: TopState): RowState {
-  if (loading) return 'loading'
-  if (err) return 'retry'
-  if (needTap) return 'more'
+function topState({ loading, failed, done }: TopState): RowState {
+  if (loading) return firstDrawn() ? 'loading' : 'gap'
+  if (failed) return 'retry'
   // An empty thread has its welcome, and nothing that could be earlier.
   return done && firstDrawn() ? 'done' : 'blank'
 }
 
 /** A gap says "Loading…" only while it is; otherwise it can be tapped. */
-function gapRows(top: TopState, first: Element | null): Row[] {
-  const rows = top.jumpGaps.map(
-    (gap): Row => ({
-      key: gap,
-      state: gap.state === 'loading' ? 'gap' : gap.state,
-      before: startOfEntry((entry) => compare(entry, gap.after) > 0) ?? null,
-      tap: () => void tools.sync.fillJumpGap(tools.line(), gap, knownLocally()),
-    }),
-  )
-  const belowGap = top.gap && startOfEntry((entry) => idOf(entry) === top.gapAnchor)
-  const idle = top.err ? 'retry' : 'more'
-  if (belowGap) rows.push({ key: 'gap', state: top.gapFetching ? 'gap' : idle, before: belowGap, tap: tapForOlder })
-  return rows.filter(({ before }) => before !== first)
+function gapRow(gap: Gap): Row {
+  return {
+    key: gap,
+    state: gap.state === 'loading' || gap.state === 'due' ? 'gap' : gap.state,
+    before: startOfEntry((entry) => compare(entry, gap.after) > 0) ?? null,
+    tap: () => void tools.sync.fillGap(tools.line(), gap),
+  }
 }

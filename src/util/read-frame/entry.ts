@@ -54,6 +54,7 @@ export const ENTRY: Fields<HistEntry> = {
   edited: { text: text, at: number },
   delivered: flag,
   pend: flag,
+  acked: number,
   wait: flag,
   fail: flag,
 }

@@ -4,12 +4,11 @@ import { type HistEntry, trimmedText } from '@/util/hist-entry'
 import { asRecord, asText, isRecord } from '@/util/read'
 import { table } from '@/util/table'
 import type { RemovedEntry } from '@/wire/types'
-import { compare, displayable, idOf, positiveCount, seqOf } from '../chat-list'
-import { fillGap } from './paging'
+import { compare, displayable, idOf, newestNumber, positiveCount, seqOf, sorted } from '../chat-list'
+import { fillInTurn } from './paging'
 import {
   bkOf,
   bury,
-  cache,
   epochOf,
   type FrameTicket,
   type HistFrame,
@@ -32,13 +31,13 @@ export function frame(sync: Sync, full: HistFrame): FrameTicket | undefined {
   const changed = changedEpochs(sync, full)
   for (const [bk, epoch] of changed) startEpoch(sync, bk, epoch)
   sync.floor = asText(full.floor) || undefined
-  for (const line of sync.lines.values()) {
-    line.prev = { cursor: line.cursor, done: line.done, needTap: line.needTap }
-    Object.assign(line, { cursor: undefined, done: false, needTap: false, err: '', ignoreFloor: false })
-  }
+  for (const line of sync.lines.values()) line.failed = false
 
   const ids = new Set(entries.map(idOf))
-  const ticket = { fp, gen: sync.gen, changed, ids, oldest: oldestByLine(entries), empty: ids.size === 0, live: true }
+  const empty = ids.size === 0
+  const numbers = entries.map(seqOf).filter(Boolean)
+  const joins = empty || Math.min(...numbers) <= newestNumber(sync.io.base?.() ?? [])
+  const ticket = { fp, gen: sync.gen, changed, ids, oldest: oldestByLine(entries), empty, joins, live: true }
   sync.ticket = ticket
   sync.seenFrames.add(full)
   void Promise.resolve().then(() => Object.assign(ticket, { live: false }))
@@ -46,8 +45,9 @@ export function frame(sync: Sync, full: HistFrame): FrameTicket | undefined {
 }
 
 /**
- * Sorts out the local entries that a full frame did not carry. Numbered ones move to the older cache, and the stretch
- * between them and the frame is fetched. A pending reply that the frame did not claim never happened.
+ * Sorts out the local entries that a full frame did not carry. A pending reply that the frame did not claim never
+ * happened. Where something may be missing between a thread's entries and the frame, the numbered ones move to the
+ * older cache, and the gap is filled.
  */
 export function prune(
   sync: Sync,
@@ -55,27 +55,62 @@ export function prune(
   local: readonly HistEntry[],
   onlyLine?: string,
   inFrame?: (entry: HistEntry) => boolean,
-): { keep: HistEntry[]; moved: string[] } {
-  if (!ticket || ticket.empty) return { keep: [...local], moved: [] }
-  const moved = new Set<string>()
+): HistEntry[] {
+  if (!ticket || ticket.empty) return [...local]
+  const isOurs = (bk: string) => (!onlyLine || onlyLine === bk) && !ticket.changed.has(bk)
+  const isMissing = (entry: HistEntry) => isOurs(bkOf(entry.brain)) && !ticket.ids.has(idOf(entry))
   const keep = local.filter((entry) => {
-    const bk = bkOf(entry.brain)
-    if ((onlyLine && onlyLine !== bk) || ticket.changed.has(bk) || ticket.ids.has(idOf(entry))) return true
-    if (!seqOf(entry)) return !entry.pend || entry.r !== 'cc' || inFrame?.(entry)
-    cache(sync, bk, [entry])
-    moved.add(bk)
-    return false
+    if (!isMissing(entry)) return true
+    return seqOf(entry) ? ticket.joins : !entry.pend || entry.r !== 'cc' || inFrame?.(entry)
   })
-  for (const bk of moved) {
-    const oldest = ticket.oldest.get(bk)
-    fillGap(sync, bk, oldest ? idOf(oldest) : '')
+  if (!ticket.joins) adopt(sync, local.filter(isMissing))
+  for (const [bk, { gaps }] of [...sync.lines].filter(([bk]) => isOurs(bk))) {
+    if (!ticket.joins) openGap(sync, ticket, bk)
+    for (const gap of gaps) if (gap.state === 'retry' || gap.state === 'due') void fillInTurn(sync, bk, gap)
   }
-  return { keep, moved: [...moved] }
+  return keep
 }
 
-/** Takes what the host cut off its copy. These lie above the floor, where paging would not bring them back. */
+/** Behind the newest entry that the thread had before the frame. */
+function openGap(sync: Sync, ticket: FrameTicket, bk: string): void {
+  const { older, gaps } = lineOf(sync, bk)
+  const after = sorted([...older.values()].filter((entry) => !ticket.ids.has(idOf(entry)))).at(-1)
+  if (!after) return
+  // Nothing has come into the last one yet.
+  for (const gap of gaps) if (compare(gap.after, after) === 0) gaps.delete(gap)
+  gaps.add({ after, from: 'below', floor: sync.floor, state: 'due' })
+}
+
+/** Takes what the host cut off its copy. These may lie above the floor, where paging would not bring them back. */
 export function adopt(sync: Sync, entries: readonly HistEntry[]): void {
-  for (const entry of entries) if (seqOf(entry)) cache(sync, bkOf(entry.brain), [entry])
+  for (const entry of entries) {
+    if (seqOf(entry) && !isDeleted(sync, entry)) lineOf(sync, bkOf(entry.brain)).older.set(idOf(entry), entry)
+  }
+}
+
+/** Keeps only the newest entries of a thread's cache. Paging up brings the others back. */
+export function trimOlder(sync: Sync, bk: string, keep: number): void {
+  const line = lineOf(sync, bk)
+  const kept = sorted([...line.older.values()]).slice(-keep)
+  line.older = new Map(kept.map((entry) => [idOf(entry), entry]))
+  line.done = false
+  for (const gap of line.gaps) if (kept[0] && compare(gap.after, kept[0]) < 0) line.gaps.delete(gap)
+}
+
+/**
+ * What the host may store: its own entries and the older ones, but of each thread only what reaches to its end without
+ * a gap. The next page of the app would not know of one.
+ */
+export function lasting(sync: Sync, local: readonly HistEntry[]): HistEntry[] {
+  const own = new Set(local.map(idOf))
+  const lines = [...sync.lines].filter(([, { older }]) => older.size > 0)
+  const older = lines.flatMap(([, line]) => {
+    const after = [...line.gaps].map((gap) => gap.after)
+    return [...line.older.values()].filter(
+      (entry) => !own.has(idOf(entry)) && after.every((end) => compare(entry, end) > 0),
+    )
+  })
+  return older.length > 0 ? sorted([...older, ...local]) : [...local]
 }
 
 /** The threads that an incremental frame showed to be cleared: its own, or none. */
@@ -89,7 +124,6 @@ export function reconcile(sync: Sync, partial: HistFrame): string[] {
 export function clearLine(sync: Sync, thread: string, resetEpoch: unknown): void {
   const bk = bkOf(thread)
   sync.lines.delete(bk)
-  lineOf(sync, bk).ignoreFloor = true
   for (const [, epoch] of risenEpoch(sync, { brain: bk, resetEpoch })) {
     sync.epochs[bk] = epoch
     tellEpochs(sync)

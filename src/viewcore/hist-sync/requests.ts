@@ -3,16 +3,17 @@
 import { entriesIn, type HistEntry } from '@/util/hist-entry'
 import { asList, isRecord } from '@/util/read'
 import type { Speaker } from '@/wire/types'
-import { idOf, type Placed, seqOf, sorted, timeOf } from '../chat-list'
-import { AUTO_PAGES, PAGE_LIMIT } from './paging'
+import { compare, idOf, type Placed, seqOf, sorted, timeOf } from '../chat-list'
+import { fillGap } from './paging'
 import {
   admitEpoch,
   ask,
   bkOf,
   bury,
   cache,
+  type Gap,
   isDeleted,
-  type JumpGap,
+  knownOf,
   lineOf,
   type Sync,
   tell,
@@ -28,11 +29,6 @@ export interface SearchHit {
   /** Where the match lies in the snippet, in UTF-16 units. */
   at: number
   len: number
-}
-
-interface AroundOptions {
-  /** Whether the host already shows the entry with this stamp. */
-  known?(stamp: string): boolean
 }
 
 /** Stale: a full frame or another person came between question and answer. */
@@ -53,7 +49,6 @@ export async function around(
   bk: string,
   seq: number,
   ts: number,
-  options: AroundOptions = {},
 ): Promise<{ ok: true; found: boolean; entry?: HistEntry } | Failure> {
   const target = { seq, ts }
   if (!seqOf(target)) return { ok: true, found: false }
@@ -67,38 +62,16 @@ export async function around(
   const window = sorted(entriesIn(entries))
   const entry = window.find((one) => idOf(one) === idOf(target))
   if (!entry || isDeleted(sync, entry) || !admitEpoch(sync, bk, resetEpoch)) return { ok: true, found: false }
+  const after = window.at(-1) ?? entry
+  const meets = knownOf(sync, bk).some((known) => compare(known, after) === 0)
   cache(sync, bk, window)
   tell(sync, bk, 'around')
-  if (hasNewer && newerCursor) {
-    const gap: JumpGap = { after: window.at(-1) ?? entry, cursor: String(newerCursor), state: 'more' }
-    lineOf(sync, bk).jumpGaps.add(gap)
-    void fillJumpGap(sync, bk, gap, options)
+  if (hasNewer && newerCursor && !meets) {
+    const gap: Gap = { after, from: 'above', cursor: String(newerCursor), state: 'more' }
+    lineOf(sync, bk).gaps.add(gap)
+    void fillGap(sync, bk, gap)
   }
   return { ok: true, found: true, entry }
-}
-
-/** Fetches a few newer pages. Unless they meet known entries the gap stays, so that the log can show it. */
-export async function fillJumpGap(sync: Sync, bk: string, gap: JumpGap, options: AroundOptions = {}): Promise<void> {
-  if (gap.state === 'loading') return
-  const gen = sync.gen
-  const line = lineOf(sync, bk)
-  let failed = false
-  gap.state = 'loading'
-  tell(sync, bk, 'start')
-  for (let pages = 0; pages < AUTO_PAGES && line.jumpGaps.has(gap); pages++) {
-    const { ok, result } = await ask(sync.io.page, { brain: bk, after: gap.cursor, limit: PAGE_LIMIT })
-    failed = !ok
-    if (failed || gen !== sync.gen || sync.lines.get(bk) !== line) break
-    const page = sorted(entriesIn(result.entries))
-    const met = page.map(idOf).some((stamp) => line.older.has(stamp) || options.known?.(stamp))
-    cache(sync, bk, page)
-    gap.after = page.at(-1) ?? gap.after
-    gap.cursor = String(result.newerCursor)
-    if (met || !result.hasNewer || !result.newerCursor) line.jumpGaps.delete(gap)
-    tell(sync, bk, 'page')
-  }
-  gap.state = failed ? 'retry' : 'more'
-  tell(sync, bk, 'end')
 }
 
 /** `before` is the last hit shown. Beyond the rate limit a search waits; it is never refused. */

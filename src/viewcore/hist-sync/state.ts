@@ -21,6 +21,8 @@ type Request = (query: HistQuery) => Promise<HistAnswer>
 export type ChangeReason = 'start' | 'end' | 'page' | 'around' | 'deleted' | 'clear' | 'removed' | 'logout'
 
 export interface HistSyncIo {
+  /** The host's own entries, of all threads. */
+  base?(): readonly HistEntry[]
   page?: Request
   search?: Request
   del?(query: { brain: string; seq: number; ts: number }): Promise<HistAnswer>
@@ -53,43 +55,42 @@ export interface FrameTicket {
   ids: Set<string>
   oldest: Map<string, HistEntry>
   empty: boolean
+  /** It reaches back to what the device had: nothing is missing between the two. */
+  joins: boolean
   /** Until the current dispatch ends. */
   live: boolean
 }
 
-/** Entries are missing between the window of a jump and what is newer. */
-export interface JumpGap {
+/** Where a thread's older pages go on. */
+export interface Position {
+  cursor?: string
+  /** Opaque: the lower edge of a full frame. Without a cursor the page below it comes first. */
+  floor?: string
+}
+
+/** Entries are missing behind one that the device has. */
+export interface Gap extends Position {
   /** The newest entry above the gap. */
   after: Placed
-  cursor: string
-  state: 'loading' | 'more' | 'retry'
+  /** A jump's gap is filled from its upper end, that of an absence from its lower one. */
+  from: 'above' | 'below'
+  /** "due": it waits for its turn. */
+  state: 'due' | 'loading' | 'more' | 'retry'
 }
 
-export interface Paging {
-  cursor?: string
-  /** The cloud has nothing older. */
-  done: boolean
-  /** Automatic paging gave up; the next run waits for the user. */
-  needTap: boolean
-}
-
-export interface LineState extends Paging {
+export interface LineState {
   /** Identity stamp → entry: fetched from the cloud, or moved out of the host's copy. */
   older: Map<string, HistEntry>
-  /** Parked by the last full frame; it comes back when the gap below that frame closes. */
-  prev?: Paging
+  /** Leads to the page above the entry with the stamp `cursorAt`. */
+  cursor?: string
+  cursorAt?: string
+  /** A page is under way. */
   loading: boolean
-  err: '' | 'retry' | 'auth'
-  /** A gap run is active or waits for its turn. */
-  gap: boolean
-  /** What was cached when the gap opened: a page that holds one of these closes it. Absent without a gap. */
-  gapKnown?: Set<string>
-  /** The stamp of the oldest entry below the gap. */
-  gapAnchor: string
-  jumpGaps: Set<JumpGap>
-  /** Entries above the floor were thrown away, so paging has to begin at the newest. */
-  ignoreFloor: boolean
-  run?: { mode: 'up' | 'gap'; completion: Promise<void> }
+  /** The last page did not come. */
+  failed: boolean
+  /** The cloud has nothing older. */
+  done: boolean
+  gaps: Set<Gap>
 }
 
 export interface Sync {
@@ -137,14 +138,10 @@ export function delKey(thread: string | undefined, seq: unknown, ts: unknown): s
 export function lineOf(sync: Sync, bk: string): LineState {
   const line = sync.lines.get(bk) ?? {
     older: new Map(),
-    done: false,
-    needTap: false,
     loading: false,
-    err: '',
-    gap: false,
-    gapAnchor: '',
-    jumpGaps: new Set(),
-    ignoreFloor: false,
+    failed: false,
+    done: false,
+    gaps: new Set(),
   }
   sync.lines.set(bk, line)
   return line
@@ -166,14 +163,26 @@ export function bury(sync: Sync, entry: Placed & { brain?: string }): boolean {
   return sync.deleted.add(delKey(entry.brain, entry.seq, timeOf(entry))).size > before
 }
 
-/** An entry that comes again unchanged stays the same record, so that the host need not draw it anew. */
+/** An entry that comes again stays the same record, so that the host need not draw it anew. */
 export function cache(sync: Sync, bk: string, entries: HistEntry[]): void {
   const { older } = lineOf(sync, bk)
   for (const entry of entries) {
     const known = older.get(idOf(entry))
-    const isNews = !known || JSON.stringify(known) !== JSON.stringify(entry)
-    if (isNews && !isDeleted(sync, entry)) older.set(idOf(entry), entry)
+    if (known) Object.assign(known, entry)
+    else if (!isDeleted(sync, entry)) older.set(idOf(entry), entry)
   }
+}
+
+/** The record that a thread shows already for an entry that comes with a frame, with the news in it. */
+export function cachedRecord(sync: Sync, entry: HistEntry): HistEntry {
+  const known = seqOf(entry) > 0 && sync.lines.get(bkOf(entry.brain))?.older.get(idOf(entry))
+  return known ? Object.assign(known, entry) : entry
+}
+
+/** What the device has of a thread, unsorted and without what the cloud has yet to number. */
+export function knownOf({ io, lines }: Sync, bk: string, local = io.base?.() ?? []): HistEntry[] {
+  const own = local.filter((entry) => !entry.pend && bkOf(entry.brain) === bk)
+  return [...(lines.get(bk)?.older.values() ?? []), ...own]
 }
 
 /** Forgets a thread that was cleared elsewhere, here and in the host. */
