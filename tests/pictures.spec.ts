@@ -81,7 +81,7 @@ test('the viewer obeys keyboard and mouse, and gives the focus back', async ({ c
   await page.locator('#log').getByAltText('one').press('Enter')
   const width = async () => Math.round((await page.locator('#viewerImg').boundingBox())?.width ?? 0)
   await page.locator('#viewer').press('ArrowRight')
-  expect(await page.locator('#viewer [aria-live]').allTextContents()).toEqual(['2 / 2', 'two'])
+  await expect.poll(() => page.locator('#viewer [aria-live]').allTextContents()).toEqual(['2 / 2', 'two'])
   await page.locator('#viewerImg[alt="two"]').dblclick()
   expect(await width()).toBe(1500)
   await page.mouse.wheel(0, -300)

@@ -71,13 +71,13 @@ function attachment(entry: HistEntry): HTMLElement {
   const justCame = entry.r !== 'me' && entry.seq === undefined
   const replace = () => (justCame ? media.replaceWith(fileChip(entry, url)) : void deadMediaLine(media, url, entry))
   if (entry.kind === 'image') media.addEventListener('error', replace)
-  keepRoom(media)
+  markComing(media)
   setMediaSrc(media, url)
   return media
 }
 
-/** Until its size is known, it has the room and the sign of one that is on its way. */
-function keepRoom(media: HTMLElement): void {
+/** Until its size is known, it shows that it is on its way; in the log it has its room, too. */
+export function markComing(media: HTMLElement): void {
   media.ariaBusy = 'true'
   for (const type of ['load', 'loadedmetadata', 'error']) {
     media.addEventListener(type, () => media.removeAttribute('aria-busy'), { once: true })
