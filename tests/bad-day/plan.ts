@@ -15,6 +15,8 @@ export interface DaySize {
   /** Replies that nobody asked for. */
   news: number
   troubles: number
+  /** Each begins as somebody speaks. */
+  slowLines: number
   lengthMs: number
   longestTroubleMs: number
   /** How long after the last trouble every line must have arrived, and the open thread come to rest. */
@@ -64,6 +66,7 @@ export const FULL_DAY: DaySize = {
   questions: 15,
   news: 60,
   troubles: 75,
+  slowLines: 8,
   lengthMs: 160_000,
   longestTroubleMs: 30_000,
   settleMs: 60_000,
@@ -78,6 +81,7 @@ export const SHORT_DAY: DaySize = {
   questions: 2,
   news: 10,
   troubles: 10,
+  slowLines: 0,
   lengthMs: 30_000,
   longestTroubleMs: 4000,
   // It runs on busy machines, and must not fail for their slowness.
@@ -102,7 +106,8 @@ export function planDay(seed: number, size: DaySize): Plan {
   const withOwnLine = troubles.filter(({ name }) => name === 'reload in a send')
   const acts = planActs(dice, size.lines - withOwnLine.length, size)
   const questionsAtMs = Array.from({ length: size.questions }, () => dice.below(size.lengthMs))
-  return { acts, news: inTime(news), questionsAtMs, troubles }
+  const slowLines = planSlowLines(diceOf(~seed), acts, size)
+  return { acts, news: inTime(news), questionsAtMs, troubles: inTime([...troubles, ...slowLines]) }
 }
 
 function planActs(dice: Dice, lines: number, { held, calls, attachments, lengthMs }: DaySize): Act[] {
@@ -130,7 +135,7 @@ function planTroubles(dice: Dice, { troubles: count, lengthMs, longestTroubleMs,
   const isWanted = (name: string): name is TroubleName => !leftOut.some((unwanted) => unwanted === name)
   const nextName = dice.deck(
     Object.keys(TROUBLES)
-      .filter((name) => name !== 'release')
+      .filter((name) => name !== 'release' && name !== 'slow line')
       .filter(isWanted),
   )
 
@@ -148,6 +153,15 @@ function planTroubles(dice: Dice, { troubles: count, lengthMs, longestTroubleMs,
     if (free) troubles.push(free)
   }
   return inTime(troubles)
+}
+
+function planSlowLines(dice: Dice, acts: Act[], { slowLines, longestTroubleMs }: DaySize): Trouble[] {
+  const nextSpeech = dice.deck(acts.filter(({ intent }) => intent === 'hold' || intent === 'call'))
+  return Array.from({ length: slowLines }, () => {
+    const { atMs, who } = nextSpeech()
+    const forMs = longestTroubleMs / 3 + dice.below((2 * longestTroubleMs) / 3)
+    return { atMs, who, name: 'slow line', forMs, roll: dice.below(1000) }
+  })
 }
 
 /** A browser has one trouble of its own at a time. Those of the service and the line come on top. */

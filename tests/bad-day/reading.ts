@@ -34,6 +34,10 @@ const BUSY_MARKS = [
   '#askhuman',
 ].join()
 
+/** History that is said to be missing, while all of it is there. */
+const HOLES = '#log .histrow:is(.loading, .retry, .more, .gap)'
+const NEWS = '.chatrow-new'
+
 /** Once a page has been found wrong, the rest of it is read only for the report. */
 const AFTER_A_FLAW_MS = 3000
 /** A mark stands at least until the next connection, and that takes longer. */
@@ -44,8 +48,8 @@ export async function readPage(page: string, device: Device, flawsOf: (part: Rea
   const whole: Reading = { page, threads: {}, marks: [] }
   let patienceMs = PATIENCE_MS
 
-  async function read(place: string, look: () => Promise<Reading['threads']>): Promise<void> {
-    const part = async () => ({ page, threads: await look(), marks: await marksOn(device, place) })
+  async function read(place: string, look: () => Promise<Reading['threads']>, signs = HOLES): Promise<void> {
+    const part = async () => ({ page, threads: await look(), marks: await marksOn(device, place, signs) })
     const seen = await patiently(part, (seen) => isEmpty(flawsOf(seen)), patienceMs)
     if (!isEmpty(flawsOf(seen))) patienceMs = AFTER_A_FLAW_MS
     Object.assign(whole.threads, seen.threads)
@@ -62,13 +66,15 @@ export async function readPage(page: string, device: Device, flawsOf: (part: Rea
       return { [thread]: await bubblesOn(device) }
     })
   }
+  await device.backToList()
+  await read('the list, after everything was read', async () => ({}), NEWS)
   return whole
 }
 
 /** Only what is in sight: the app does not draw what lies behind. */
-export async function marksOn({ page }: Device, place: string): Promise<string[]> {
+export async function marksOn({ page }: Device, place: string, more = ''): Promise<string[]> {
   const marks = await page
-    .locator(BUSY_MARKS)
+    .locator([BUSY_MARKS, more].filter(Boolean).join())
     .filter({ visible: true })
     .evaluateAll((found) => found.map((mark) => (mark.closest('.bubble') ?? mark).textContent.trim() || mark.ariaLabel))
   return marks.map((mark) => `"${mark}" in ${place}`)

@@ -66,6 +66,13 @@ const KINDS = {
     },
   },
 
+  /** It carries everything, and takes a multiple of the time that the words take to say. */
+  'slow line': {
+    longestMs: 30_000,
+    cutsOff: 'one',
+    begin: ({ faults, device, oneOf }) => faults.slowLine(oneOf(4000, 8000, 16_000), device),
+  },
+
   'acknowledgements lost': {
     longestMs: 20_000,
     begin: ({ faults, device, oneOf }) => faults.lose(oneOf('input_ack', 'input_ack', 'reply_ack'), 3, device),
