@@ -2,7 +2,7 @@
 
 import { t } from '@/i18n'
 import { activeBrain } from '@/net/active-brain'
-import { getTransportGeneration } from '@/net/ws'
+import { thisConn } from '@/net/conn-epoch'
 import { uiPrompt } from '@/ui/confirm'
 import { renderMyComputersEntry } from '@/ui/my-computers'
 import { toast } from '@/ui/notify'
@@ -30,7 +30,7 @@ export interface AgentsDeps {
 interface SentRename {
   name: string
   before: string
-  line: number
+  line: object
   at: number
 }
 
@@ -97,7 +97,7 @@ export async function renameAgent(agentId: string, current: string, typed?: stri
   if (name === current) return
   if (!(await wsSendForCurrentIdentity({ type: FRAME.SET_AGENT_NAME, agentId, name }))) return toast(t('rename.failed'))
 
-  sentRenames[agentId] = { name, before: current, line: getTransportGeneration(), at: Date.now() }
+  sentRenames[agentId] = { name, before: current, line: thisConn(), at: Date.now() }
   if (name) deps.agentNameOverrides[agentId] = name
   else delete deps.agentNameOverrides[agentId]
   deps.updateBrainName()
@@ -111,7 +111,7 @@ export function reconcileAgentNameOverrides(rows: AgentRow[]): void {
     // A roster without the agent says nothing about its name.
     if (!row) continue
     const reported = row.name || before
-    const sameLine = line === getTransportGeneration()
+    const sameLine = line === thisConn()
     const done = name ? reported === name : reported !== before
     if (!done && sameLine && Date.now() - at < RENAME_CROSSING_MS) continue
     delete sentRenames[agentId]

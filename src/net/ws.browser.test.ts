@@ -230,6 +230,22 @@ describe('a line that only looks open', () => {
     expect(await socketAfter(80_000)).not.toBe(socket)
   })
 
+  test('has the time that a slow one needs for what it was handed', async () => {
+    const socket = await openLine()
+    vi.spyOn(socket, 'send').mockImplementationOnce(() => {
+      socket.bufferedAmount = 80_000
+    })
+    ws.wsSend({ type: 'text', text: 'long' })
+    // The device has taken it over, and nobody sees it leave.
+    socket.bufferedAmount = 0
+    const probed = vi.fn()
+    ws.probeAlive(5000, probed)
+    await socketAfter(14_999)
+    expect(probed).not.toHaveBeenCalled()
+    await socketAfter(1)
+    expect(probed).toHaveBeenCalledWith(false)
+  })
+
   test('gives the next more time when it has answered nothing', async () => {
     ;(await openLine()).say({ type: 'pong' })
     const quiet = await openLine()

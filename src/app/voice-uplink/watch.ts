@@ -23,9 +23,6 @@ import {
   type VoiceMessage,
 } from './messages'
 
-const PROBE_MS = 5000
-/** For a second of sound, which the device may have buffered where nobody sees it leave. */
-const SLOW_MS_PER_SEC = 4000
 /** A message sent this long before a new line came up would be in that line's first history. */
 const VOICE_OLD_LINE_GRACE_MS = 15_000
 
@@ -129,5 +126,5 @@ function judge(message: VoiceMessage, sent: SentVoice): void {
   listen(message, sent)
   if (!onThisLine) return
   if (sent.arrived) askBehind(fail)
-  probeAlive(PROBE_MS + (message.durSec ?? 0) * SLOW_MS_PER_SEC)
+  probeAlive()
 }

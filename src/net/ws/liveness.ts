@@ -18,6 +18,8 @@ const HEARTBEAT_MS = 20_000
 const FROZEN_GAP_MS = 2 * HEARTBEAT_MS
 const DEAD_AFTER_MS = 45_000
 const PATIENCE_MAX = 4
+/** Of a line that is slow, and alive. What it was handed has that much time to leave. */
+const SLOW_BYTES_PER_MS = 8
 const PROBE_MS = 5000
 /** A probe's timer that fires later than this has slept through its window. */
 const PROBE_OVERRUN_MS = 3000
@@ -26,13 +28,15 @@ let heartbeat = 0
 let lastTickAt = 0
 let lastLifeAt = 0
 let probe: { timer: number; waiters: ProbeListener[] } | null = null
-/** Of this socket's pings that were not answered yet, in their order: what to do when they are. */
-let unanswered: (() => void)[] = []
+/** This socket's pings, in their order, and how much had been written by then. */
+let unanswered: { written: number; onAnswer(): void }[] = []
 /** No ping of this socket was answered yet. */
 let untried = true
+/** How much of what was written is known to have arrived. */
+let arrived = 0
 /**
- * Nobody sees how much of a long frame has arrived, nor what the device itself has buffered. So a line that fell silent
- * before it answered anything gives the next one more time, or a slow one would begin again and again.
+ * Nobody sees how much of a long frame has come. So a line that fell silent before it answered anything gives the next
+ * one more time, or a slow one would begin with its history again and again.
  */
 let patience = 1
 let buffered = { waiting: 0, left: 0 }
@@ -41,6 +45,7 @@ export function startHeartbeat(): void {
   stopWatching()
   unanswered = []
   untried = true
+  arrived = line.written
   hasWritten()
   lastTickAt = lastLifeAt = Date.now()
   heartbeat = window.setInterval(tick, HEARTBEAT_MS)
@@ -59,12 +64,15 @@ export function noteSignOfLife(): void {
 export function notePong(): void {
   untried = false
   patience = 1
-  attempt('pong', () => unanswered.shift()?.())
+  const ping = unanswered.shift()
+  if (!ping) return
+  arrived = ping.written
+  attempt('pong', ping.onAnswer)
 }
 
 /** Runs `onAnswer` when the cloud has everything that was sent on this socket so far; never, when the socket dies. */
 export function askBehind(onAnswer: () => void = () => {}): void {
-  if (wsSend({ type: FRAME.PING })) unanswered.push(onAnswer)
+  if (wsSend({ type: FRAME.PING })) unanswered.push({ written: line.written, onAnswer })
 }
 
 /**
@@ -76,7 +84,7 @@ export function probeAlive(ms = PROBE_MS, onResult: ProbeListener = () => {}): b
     attempt('probe', () => onResult(null))
     return false
   }
-  probe ??= { timer: ask(ms > 0 ? ms : PROBE_MS), waiters: [] }
+  probe ??= { timer: ask((ms > 0 ? ms : PROBE_MS) + leavingMs()), waiters: [] }
   probe.waiters.push(onResult)
   return true
 }
@@ -96,7 +104,7 @@ function tick(): void {
   }
   if (hasWritten()) lastLifeAt = now
   askBehind()
-  if (now - lastLifeAt <= patience * DEAD_AFTER_MS) return
+  if (now - lastLifeAt <= patience * DEAD_AFTER_MS + leavingMs()) return
   patience = untried ? Math.min(2 * patience, PATIENCE_MAX) : 1
   dropDeadSocket()
 }
@@ -116,6 +124,11 @@ function ask(ms: number): number {
       dropDeadSocket()
     }
   }, ms)
+}
+
+/** The device buffers some of it where nobody sees it leave. */
+function leavingMs(): number {
+  return (line.written - arrived) / SLOW_BYTES_PER_MS
 }
 
 /** Whether bytes that had to wait have left since the last look. What fits the device's own buffer proves nothing. */
