@@ -310,6 +310,7 @@ test.for([undefined, 'r1'])(
     await phone.open('assistant')
     await ear.forget()
     reply.say(' C.', level(0.3, 200))
+    await expect.poll(phone.bubbles).toEqual(['A. B. C.'])
     reply.end('A. B. C.')
 
     await expect.poll(ear.heard).toEqual([[0.3, 200]])
@@ -324,34 +325,70 @@ test.for([undefined, 'r1'])(
   },
 )
 
-test('after a cut in mid-sentence the reply goes on from the very point', async ({ cloud, phone, ear }) => {
-  cloud.freeze()
-  const sentences = [
-    { text: 'One.', sound: flatten([level(0.1, 200), level(0.2, 400)]) },
-    { text: ' Two.', sound: flatten([level(0.3, 400), level(0.4, 400)]) },
-    { text: ' Three.', sound: level(0.5, 200) },
-  ]
-  cloud.script((turn) => turn.speak({ sentences }))
-  await phone.say('go')
-  await expect.poll(ear.heard).toEqual([[0.1, 200]])
-  await phone.setOffline(true)
-  await cloud.skip(600)
-  await phone.setOffline(false)
-  await expect.poll(ear.heard).toEqual([
-    [0.1, 200],
-    [0.2, 400],
-  ])
-  await cloud.skip(2000)
+test('a reply that is stored again and again says each of its words once', async ({ cloud, phone, ear }) => {
+  const reply = spokenReply(cloud, 1)
+  await phone.open('agent:nova')
+  reply.say('One.', level(0.1, 200))
+  cloud.say('agent:nova', 'Here.')
+  await phone.bubble('Here.').waitFor()
+  await phone.open('assistant')
+  reply.say(' Two.', level(0.2, 200))
+  await phone.bubble('One. Two.').waitFor()
+  const filler = spokenReply(cloud, 'flr1')
+  filler.say('Hm.', level(0.9, 200))
+  filler.end('Hm.')
+  await expect.poll(() => storedReplies(phone)).toContainEqual(['assistant', 'One. Two.', 2])
 
-  await expect.poll(ear.heard).toEqual([
-    [0.1, 200],
-    [0.2, 400],
-    [0.3, 400],
-    [0.4, 400],
-    [0.5, 200],
-  ])
-  await expect.poll(phone.bubbles).toEqual(['go', 'One. Two. Three.'])
+  await phone.open('agent:nova')
+  await phone.open('assistant')
+  expect(await phone.bubbles()).toEqual(['One. Two.'])
+  reply.say(' Three.', level(0.3, 200))
+  reply.end()
+  await expect.poll(phone.bubbles).toEqual(['One. Two. Three.'])
+  await expect.poll(() => storedReplies(phone)).toContainEqual(['assistant', 'One. Two. Three.', 3])
+  await expect.poll(async () => (await ear.heard()).at(-1)).toEqual([0.3, 200])
+  await bar(phone, 'One.').click()
+  await expect.poll(async () => (await ear.heard()).slice(-3).map(([value]) => value)).toEqual([0.1, 0.2, 0.3])
 })
+
+test.for([
+  ['stays', false],
+  ['looks into another thread', true],
+] as const)(
+  'after a cut in mid-sentence the reply goes on from the very point for who %s',
+  async ([, leaves], { cloud, phone, ear }) => {
+    cloud.freeze()
+    const sentences = [
+      { text: 'One.', sound: flatten([level(0.1, 200), level(0.2, 400)]) },
+      { text: ' Two.', sound: flatten([level(0.3, 400), level(0.4, 400)]) },
+      { text: ' Three.', sound: level(0.5, 200) },
+    ]
+    cloud.script((turn) => turn.speak({ sentences }))
+    await phone.say('go')
+    await expect.poll(ear.heard).toEqual([[0.1, 200]])
+    await phone.setOffline(true)
+    await cloud.skip(600)
+    if (leaves) {
+      await phone.open('agent:nova')
+      await phone.open('assistant')
+    }
+    await phone.setOffline(false)
+    await expect.poll(ear.heard).toEqual([
+      [0.1, 200],
+      [0.2, 400],
+    ])
+    await cloud.skip(2000)
+
+    await expect.poll(ear.heard).toEqual([
+      [0.1, 200],
+      [0.2, 400],
+      [0.3, 400],
+      [0.4, 400],
+      [0.5, 200],
+    ])
+    await expect.poll(phone.bubbles).toEqual(['go', 'One. Two. Three.'])
+  },
+)
 
 test('what cannot be resumed leaves the screen; what is replayed quietly makes no sound', async ({
   cloud,

@@ -12,21 +12,26 @@ import { onLogChange } from '@/ui/log-patch'
 import { onLangChange } from './on-lang'
 import { type PlaybackDeps, setDeps } from './playback/deps'
 import { drawVoiceEntry, relabelVoices } from './playback/entries'
+import { initGate } from './playback/gate'
 import { dismissUnstored, keepUnfinished, retireGapLives } from './playback/lives'
+import { voice } from './playback/stop'
 import { setEntryViews } from './thread'
 
+export { ccBubbles, lives } from './playback/book'
 export { addVoiceBubble } from './playback/bubble'
-export { ccBubbles, playUnreadChain } from './playback/chain'
+export { playUnreadChain } from './playback/chain'
 export { leaveThread } from './playback/ending'
 export { coveredByLive } from './playback/entries'
 export { frames } from './playback/frames'
-export { forgetReusedTurn, liveBusy, lives, retireNativeLives } from './playback/lives'
+export { SPK } from './playback/gate'
+export { forgetReusedTurn, liveBusy, retireNativeLives } from './playback/lives'
 export { clearNativeReplay } from './playback/replay'
 export { aiIsSpeaking, playerBusy } from './playback/sources'
-export { interruptLiveSpeech, leaveChatStop, quiesceWebAudioForNative, SPK, stopPlayback } from './playback/stop'
+export { interruptLiveSpeech, leaveChatStop, quiesceWebAudioForNative, stopPlayback } from './playback/stop'
 
 export function initPlayback(deps: PlaybackDeps): void {
   setDeps(deps)
+  initGate(voice)
   onResumeGap(() => retireGapLives(false))
   onLogChange(dismissUnstored)
   onLogChange(keepUnfinished)

@@ -17,17 +17,18 @@ const two = (books: OtherThreadVoice, turn: number | string = 5) => {
   books.chunk('a', turn, 'u2', 'lo')
 }
 
+const left = (books: OtherThreadVoice, text: string, ...urls: string[]) =>
+  books.adopt('a', 5, { urls, text, heardSec: 0 })
+
 test.for<[string, (books: OtherThreadVoice) => unknown, string[]]>([
   ['ended twice', (it) => [two(it), it.end('a', 5, 'Hello!'), it.end('a', 5, 'Hello!')], ['Hello! u1 u2']],
   ['ended without words', (it) => [two(it), it.end('a', 5)], ['Hello u1 u2']],
   ['told twice', (it) => [two(it), two(it), it.end('a', 5)], ['Hello u1 u2']],
   ['words only', (it) => [it.end('a', 5, 'Hi'), it.end('a', 6, '  ')], ['Hi']],
   ['a filler', (it) => [two(it, 'flr1'), it.end('a', 'flr1', 'Hello')], []],
-  ['walked in on', (it) => [two(it), it.merge('a', 5, ['u3'], ' you')], ['Hello you u1 u2 u3']],
-  ['an echo', (it) => [it.chunk('a', 5, 'u1', 'No.'), it.merge('a', 5, ['u2'], ' No. No!')], ['No. No. No! u1 u2']],
-  ['its beginning lost', (it) => [it.chunk('a', 5, 'u2', 'lo'), it.merge('a', 5, [], 'Hello')], ['Hello u2']],
-  ['in and out', (it) => [two(it), it.merge('a', 5, ['u3'], ' you'), it.end('a', 5, '!')], ['Hello you! u1 u2 u3']],
-  ['left, its entry gone', (it) => [it.adopt('a', 5, ['u0'], 'Oh '), two(it), it.end('a', 5)], ['Oh Hello u0 u1 u2']],
+  ['left, and ended by an echo', (it) => [left(it, 'No.', 'u1'), it.end('a', 5, ' No. No!')], ['No. No. No! u1']],
+  ['left, its beginning lost', (it) => [left(it, 'lo', 'u2'), it.end('a', 5, 'Hello')], ['Hello u2']],
+  ['left, its entry gone', (it) => [left(it, 'Oh ', 'u0'), two(it), it.end('a', 5)], ['Oh Hello u0 u1 u2']],
   [
     'its number used again',
     (it) => [it.end('a', '5.1', 'Old'), it.forgetTurn('5'), it.end('a', '5.1', 'New')],
@@ -38,6 +39,14 @@ test.for<[string, (books: OtherThreadVoice) => unknown, string[]]>([
   const { books, stored } = stage()
   happens(books)
   expect(stored()).toEqual(entries)
+})
+
+test('who walks in takes over what was said, and the books keep nothing of it', () => {
+  const { books } = stage()
+  two(books)
+  expect(books.holds('a', 5)).toBe(true)
+  expect(books.take('a', 5)).toMatchObject({ urls: ['u1', 'u2'], text: 'Hello' })
+  expect(books.holds('a', 5)).toBe(false)
 })
 
 test('the oldest reply gives way when the books are full', () => {

@@ -22,6 +22,8 @@ interface Gathered {
   text: string
   /** The first address of the entry that was already written. */
   anchor?: string
+  /** How much the user had heard of the sentence that was under way when they left. */
+  heardSec: number
 }
 
 export type OtherThreadVoice = ReturnType<typeof createOtherThreadVoice>
@@ -42,27 +44,26 @@ export function createOtherThreadVoice({ pushHist, patch, cap = 200 }: BooksDeps
   const ended = new Set<string>()
 
   function gathered(key: string): Gathered {
-    const reply = acc.get(key) ?? { urls: [], text: '' }
-    trimSet(acc.set(key, reply), cap)
-    return reply
+    return acc.get(key) ?? { urls: [], text: '', heardSec: 0 }
   }
 
-  function write(brain: ThreadId, reply: Gathered, rid?: string): boolean {
-    const { anchor, urls, text } = reply
-    reply.anchor = urls[0]
-    const completed = anchor !== undefined && patch(brain, anchor, [...urls], text)
-    return completed || pushHist({ r: 'cc', kind: 'voice', urls: [...urls], text, brain, rid })
+  function keep(key: string, reply: Gathered): void {
+    trimSet(acc.set(key, reply), cap)
+  }
+
+  function write(brain: ThreadId, { anchor, urls, text }: Gathered, rid?: string): boolean {
+    const completed = anchor !== undefined && patch(brain, anchor, urls, text)
+    return completed || pushHist({ r: 'cc', kind: 'voice', urls, text, brain, rid })
   }
 
   return {
     chunk(thread: ThreadId, turn: TurnId, url = '', text = ''): void {
       const key = keyOf(thread, turn)
-      if (ended.has(key)) return
       const reply = gathered(key)
       // The cloud may say a thing twice after a reconnect.
-      if (reply.urls.includes(url)) return
-      reply.urls = union(reply.urls, [url])
-      reply.text += text
+      if (ended.has(key) || reply.urls.includes(url)) return
+      const urls = url ? [...reply.urls, url] : reply.urls
+      keep(key, { ...reply, urls, text: reply.text + text, heardSec: 0 })
     },
 
     /** True when an entry was written or completed. */
@@ -70,7 +71,7 @@ export function createOtherThreadVoice({ pushHist, patch, cap = 200 }: BooksDeps
       const key = keyOf(thread, turn)
       if (ended.has(key)) return false
       trimSet(ended.add(key), ENDS_PER_REPLY * cap)
-      const reply = acc.get(key) ?? { urls: [], text: '' }
+      const reply = gathered(key)
       acc.delete(key)
       if (isFiller(turn)) return false
       reply.text = reply.anchor ? joinText(reply.text, text) : text || reply.text
@@ -78,30 +79,25 @@ export function createOtherThreadVoice({ pushHist, patch, cap = 200 }: BooksDeps
       return reply.text.trim() !== '' && pushHist({ r: 'cc', kind: 'text', text: reply.text, brain: thread, rid })
     },
 
-    /** Adds what was said on screen to what the books hold. False when they hold no sound of this reply. */
-    merge(thread: ThreadId, turn: TurnId, urls: string[], text: string, rid?: string): boolean {
-      const reply = acc.get(keyOf(thread, turn))
-      if (!reply?.urls.length || isFiller(turn)) return false
-      reply.urls = union(reply.urls, urls)
-      reply.text = joinText(reply.text, text)
-      write(thread, reply, rid)
-      return true
+    /** Whether there is any sound of this reply in the books. */
+    holds(thread: ThreadId, turn: TurnId): boolean {
+      return !isFiller(turn) && gathered(keyOf(thread, turn)).urls.length > 0
     },
 
-    /** The user left a reply whose beginning is stored by now: the rest completes that entry. */
-    adopt(thread: ThreadId, turn: TurnId, urls: string[], text: string): void {
+    /** The user walked in: what was said so far is the beginning of a live reply, which keeps the record from now on. */
+    take(thread: ThreadId, turn: TurnId): Gathered {
       const key = keyOf(thread, turn)
-      if (urls.length === 0 || isFiller(turn) || ended.has(key)) return
       const reply = gathered(key)
-      if (reply.anchor) return
-      Object.assign(reply, { anchor: urls[0], urls: union(urls, reply.urls), text: joinText(reply.text, text) })
+      acc.delete(key)
+      return reply
     },
 
-    finish(thread: ThreadId, turn: TurnId): void {
-      acc.delete(keyOf(thread, turn))
+    /** The user left a reply. What is stored of it is completed by the rest. */
+    adopt(thread: ThreadId, turn: TurnId, said: Omit<Gathered, 'anchor'>): void {
+      const key = keyOf(thread, turn)
+      if (!isFiller(turn) && !ended.has(key)) keep(key, { ...said, anchor: said.urls[0] })
     },
 
-    /** Turn numbers start again when the cloud restarts. */
     forgetTurn(root: string): void {
       for (const book of [acc, ended]) {
         for (const key of book.keys()) if (rootTurn(key.slice(key.lastIndexOf('|') + 1)) === root) book.delete(key)
@@ -117,8 +113,4 @@ export function createOtherThreadVoice({ pushHist, patch, cap = 200 }: BooksDeps
 
 function keyOf(thread: ThreadId, turn: TurnId): string {
   return `${thread}|${turn}`
-}
-
-function union(first: string[], second: string[]): string[] {
-  return [...new Set([...first, ...second])].filter(Boolean)
 }

@@ -7,7 +7,7 @@ import type { TurnId } from '@/wire/types'
 import { trimSet } from './misc'
 import { rootTurn } from './turn-id'
 
-interface SpeakStopDeps {
+export interface SpeakStopDeps {
   /** The turns that still have something to say. */
   live(): TurnId[]
   playing(): boolean
@@ -16,6 +16,8 @@ interface SpeakStopDeps {
   canShow(): boolean
   syncNative(): void
 }
+
+export type SpeakStop = ReturnType<typeof createSpeakStop>
 
 export const STOP_REASON = 'speak_stop'
 const MUTED_CAP = 8

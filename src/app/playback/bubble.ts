@@ -13,25 +13,21 @@ import { createSendMarks } from '@/ui/voice-bubble/send-marks'
 import { pressByKey } from '@/ui/voice-bubble/transcript'
 import { attachVoiceSeek } from '@/ui/voice-seek'
 import type { ThreadId } from '@/wire/types'
-import { chaining, playUnreadChain } from './chain'
+import { noteHandle } from './book'
+import { playUnreadChain } from './chain'
 import { type Clip, createClip, currentAudio, ensureDecoded, keepAudio, setClipUrls } from './clip'
 import { deps } from './deps'
+import { chaining, SPK } from './gate'
 import { playBuffer, playInCall } from './replay'
 import { aiIsSpeaking, playbackSignal } from './sources'
-import { SPK, stopPlayback } from './stop'
+import { stopPlayback } from './stop'
 
 /** The start tone sounds first. */
 const TONE_LEAD_SEC = 0.12
 const FALLBACK_TOAST_MS = 3000
 
-const handles = new WeakMap<Element, VoiceBubble>()
 /** The latest tap counts: what is still loading for an earlier one comes too late, and a chain goes no further. */
 let taps = 0
-
-/** The handle of a message in the log. */
-export function handleOf(bubble: Element | undefined): VoiceBubble | undefined {
-  return bubble && handles.get(bubble)
-}
 
 /** A new voice message at the end of the log. */
 export function addVoiceBubble(side: Side, unread: boolean, brain: ThreadId = activeBrain): VoiceBubble {
@@ -89,7 +85,7 @@ export function addVoiceBubble(side: Side, unread: boolean, brain: ThreadId = ac
 
   face.el.addEventListener('click', () => onTap(handle, clip))
   face.el.addEventListener('keydown', pressByKey)
-  handles.set(face.bubble, handle)
+  noteHandle(handle)
   return handle
 }
 

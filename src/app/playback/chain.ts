@@ -1,35 +1,23 @@
 /** A tap on an unheard reply plays it, and then every unheard one below it. */
 
-import { logEl } from '@/ui/bubble'
 import type { VoiceBubble } from '@/ui/voice-bubble'
 import { onWipe } from '@/util/wipe'
-import { handleOf } from './bubble'
+import { allLives, ccBubbles } from './book'
+import { chaining, SPK, setChaining, speechInterrupted } from './gate'
 import { resumeReply } from './intake'
-import { allLives } from './lives'
-import { SPK, speechInterrupted } from './stop'
 
-/** While it is true, a live reply does not start by itself: the chain will come to it. */
-export let chaining = false
 let chains = 0
 
-onWipe('playback', () => {
-  chaining = false
-  chains++
-})
-
-/** The assistant's voice messages, in their order on screen. */
-export function ccBubbles(): VoiceBubble[] {
-  return [...logEl.querySelectorAll('.vbubble.cc')].flatMap((bubble) => handleOf(bubble) ?? [])
-}
+onWipe('playback', () => void chains++)
 
 export async function playUnreadChain(from: VoiceBubble): Promise<void> {
   if (chaining) return
-  chaining = true
+  setChaining(true)
   const chain = ++chains
   const stoppedBefore = allLives().filter(({ stopped }) => stopped)
   const ranOut = await playFrom(from)
   if (chain !== chains) return
-  chaining = false
+  setChaining(false)
   if (!ranOut) return
 
   // What the chain has cut off or held back is still owed.

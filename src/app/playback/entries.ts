@@ -7,19 +7,24 @@ import { brainOf, sameThread } from '@/util/brain-id'
 import { entryUrls, type HistEntry, trimmedText, urlTail } from '@/util/hist-entry'
 import { compatibleReplyRid, sameReplyRid } from '@/util/reply-rid'
 import { hist } from '../thread'
-import { addVoiceBubble, handleOf } from './bubble'
-import { allLives, type LiveReply } from './lives'
+import { allLives, handleOf, type LiveReply } from './book'
+import { addVoiceBubble } from './bubble'
+
+/** What tells whether an entry shows a live reply. */
+export type Said = Pick<LiveReply, 'r' | 'rid' | 'brain' | 'urls' | 'historyEntry'>
 
 export function drawVoiceEntry(entry: HistEntry, had?: HTMLElement): HTMLElement {
   const { side, urls, unread, text, sec } = voiceFactsOf(entry)
-  const handle = takeOverLive(entry)?.h ?? handleOf(had) ?? addVoiceBubble(side, unread, brainOf(entry))
-  handle.setText(text)
+  const reply = takeOverLive(entry)
+  const handle = reply?.h ?? handleOf(had) ?? addVoiceBubble(side, unread, brainOf(entry))
+  // Stored before its end, the entry holds less than was said since.
+  handle.setText(reply?.h.live?.streaming() ? reply.txt : text)
   handle.setLazy(urls, sec)
   return handle.bubble
 }
 
 /** By the reply's id, or by a file that both name. */
-export function isEntryOf(reply: LiveReply, entry: HistEntry): boolean {
+export function isEntryOf(reply: Said, entry: HistEntry): boolean {
   if (entry === reply.historyEntry || sameReplyRid(reply, entry)) return true
   if (entry.r !== 'cc' || !sameThread(brainOf(entry), reply.brain) || !compatibleReplyRid(reply, entry)) return false
   const first = urlTail(reply.urls[0])

@@ -16,12 +16,12 @@ import type { Down, FrameHandlers, ThreadId, TurnId } from '@/wire/types'
 import { voiceQuiet } from '../chat-shown'
 import { beginSpeak } from '../head-status'
 import { addLive, dropDupNarrationDom, hist, noteNewReply, redrawEntries, renderThread } from '../thread'
-import { handleOf } from './bubble'
+import { allLives, endedTurns, handleOf, type LiveReply, lives, OTV, seenUrls } from './book'
 import { fetchSound } from './clip'
 import { deps } from './deps'
 import { closeReply } from './ending'
 import { addChunk, addNativeChunk, addPcmChunk, addPcmUrl, beginPcm } from './intake'
-import { allLives, endedTurns, getLive, type LiveReply, lives, OTV, retireNativeLives, seenUrls } from './lives'
+import { getLive, retireNativeLives } from './lives'
 import { isStuck, reclaim } from './schedule'
 import { playbackSignal, player } from './sources'
 
@@ -90,10 +90,9 @@ function endReplyVoice(frame: Down<'voice_end'>): void {
   trimSet(endedTurns.add(String(turn)), ENDED_TURNS_MAX)
 
   if (reply) closeReply(reply, text)
-  else if (text) keepWords(bindLiveReplyRid<HistEntry>({ r: 'cc', kind: 'text', text, brain: thread }, frame), turn)
+  else keepWords(bindLiveReplyRid<HistEntry>({ r: 'cc', kind: 'text', text, brain: thread }, frame), turn)
   // A screen reader does not talk over the voice, but tells of a reply that stayed silent.
   if (reply?.h.isUnread() && !player.holds(reply)) announceReply(text || reply.txt)
-  OTV.finish(thread, turn)
   noteNewReply(thread, true)
   sweepOther(turn)
 }
@@ -134,12 +133,13 @@ function showInstead(voice: HTMLElement, words: string): void {
 /** An end of which no sound came by while its thread was open. */
 function keepWords(words: HistEntry, turn: TurnId): void {
   const { brain = '', text = '', rid } = words
-  if (OTV.merge(brain, turn, [], text, rid)) {
+  if (OTV.holds(brain, turn)) {
+    OTV.end(brain, turn, text, rid)
     renderThread()
     announceReply(text)
     return
   }
-  if (hist.some((entry) => sameReplyRid(entry, words))) return
+  if (!text || hist.some((entry) => sameReplyRid(entry, words))) return
   SFX.receive()
   dropDupNarrationDom(text)
   const bubble = addLive(words)

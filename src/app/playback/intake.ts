@@ -5,12 +5,11 @@
 
 import { connEpoch } from '@/net/conn-epoch'
 import { ensureCtx, f32toBuf } from '@/ui/audio-context'
-import { chaining } from './chain'
+import type { LiveReply } from './book'
 import { fetchSound } from './clip'
-import type { LiveReply } from './lives'
-import { hasUnplayed, noteLoss, type Piece } from './schedule'
+import { chaining, SPK, speechInterrupted } from './gate'
+import { hasUnplayed, holdsStart, noteLoss, type Piece } from './schedule'
 import { player } from './sources'
-import { SPK, speechInterrupted } from './stop'
 
 export interface Sentence {
   /** Begun, and its file has not been named yet. */
@@ -20,7 +19,7 @@ export interface Sentence {
   textFrom?: number
   /** How much of it came as PCM. */
   sec: number
-  /** The connection that carries its PCM. Pieces on another come after a hole, and are no use. */
+  /** The connection on which its PCM began. Pieces on another come after a hole, and are no use. */
   line: number | null
 }
 
@@ -73,16 +72,21 @@ export function addNativeChunk(reply: LiveReply, spoken: Spoken): void {
   endSentence(reply, spoken, reply.sentence.open)
 }
 
-/** Goes on where it was stopped or held back, and fetches what it has missed. A tap can also mean "again". */
+/**
+ * Goes on where it was stopped or held back, and fetches what it has missed. A tap can also mean "again", and what was
+ * said before the user walked in belongs to both an unheard reply and a repeated one.
+ */
 export function resumeReply(reply: LiveReply, tapped = false): void {
-  const { lostFrom, urls } = reply
+  const { urls } = reply
+  const again = tapped && !hasUnplayed(reply)
+  const lostFrom = !holdsStart(reply) && (again || reply.h.isUnread()) ? 0 : reply.lostFrom
   Object.assign(reply, { stopped: false, quiet: false, lostFrom: Infinity })
   if (lostFrom <= urls.length) {
     reply.bufs = reply.bufs.filter(({ sentence }) => sentence < lostFrom)
     Object.assign(reply.sentence, { line: null, sec: 0 })
     reply.playIdx = Math.min(reply.playIdx, reply.bufs.length)
     for (let at = lostFrom; at < urls.length; at++) addFile(reply, urls[at], at, 0)
-  } else if (tapped && !hasUnplayed(reply)) reply.playIdx = 0
+  } else if (again) reply.playIdx = 0
   reply.nextIdx = reply.playIdx
   if (hasUnplayed(reply)) player.request(reply)
 }

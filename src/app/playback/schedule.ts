@@ -6,7 +6,7 @@
 import { ctxRunning, ctxRunsSoon, ensureCtx } from '@/ui/audio-context'
 import { armSilencer } from '@/ui/silencer'
 import { attempt } from '@/util/attempt'
-import type { LiveReply } from './lives'
+import type { LiveReply } from './book'
 import { player, startSource, stopSource } from './sources'
 
 export interface Piece {
@@ -55,6 +55,17 @@ export function newTape(): Tape {
   }
 }
 
+/** A reply that was walked in on begins later. */
+export function holdsStart({ bufs }: Tape): boolean {
+  return bufs[0]?.sentence === 0
+}
+
+/** What has sounded of a sentence, in whole pieces. */
+export function heardSecOf({ bufs, playIdx }: Tape, sentence: number): number {
+  const heard = bufs.slice(0, playIdx).filter((piece) => piece.sentence === sentence)
+  return heard.reduce((sum, { buffer }) => sum + (buffer?.duration ?? 0), 0)
+}
+
 export function hasUnplayed({ playIdx, bufs }: Tape): boolean {
   return playIdx < bufs.length
 }
@@ -62,12 +73,12 @@ export function hasUnplayed({ playIdx, bufs }: Tape): boolean {
 /** A finished reply that was never given the sound does not count: only a tap will play it. */
 export function hasMoreToSay(reply: LiveReply): boolean {
   const loading = reply.bufs.some(({ buffer }) => buffer === undefined)
-  return !reply.stopped && (!reply.ended || player.holds(reply) || loading)
+  return !reply.stopped && (reply.phase === 'open' || player.holds(reply) || loading)
 }
 
 /** It has played all it has, and was never closed. On a clock that looks like any pause, so no clock is asked. */
 export function isStuck(reply: LiveReply): boolean {
-  return reply.stopped || (!reply.ended && reply.bufs.length > 0 && !hasUnplayed(reply))
+  return reply.stopped || (reply.phase === 'open' && reply.bufs.length > 0 && !hasUnplayed(reply))
 }
 
 export function noteLoss(tape: Tape, sentence: number): void {
@@ -91,7 +102,7 @@ export function playReply(reply: LiveReply): void {
 
   reply.playIdx = reply.nextIdx
   reply.h.setPlaying(false)
-  if (hasUnplayed(reply) || !(reply.ended || player.waiting())) return
+  if (hasUnplayed(reply) || (reply.phase === 'open' && !player.waiting())) return
   reclaim(reply)
 }
 

@@ -3,7 +3,7 @@
 import { ctxDead, getCtx } from '@/ui/audio-context'
 import { createPlayer } from '@/util/player-queue'
 import { deps } from './deps'
-import { SPK } from './stop'
+import { SPK } from './gate'
 
 /** On the audio clock, in seconds. */
 interface Span {

@@ -1,4 +1,4 @@
-/** The ways in which the voice falls silent, and what is remembered of each. */
+/** The ways in which the voice falls silent. */
 
 import { activeBrain } from '@/net/active-brain'
 import { playbackDeathEndsReply, queuePlaybackKilledDiagnostic } from '@/net/native-terminal-diagnostics'
@@ -6,23 +6,17 @@ import { noteUserSpoke, wsSend } from '@/net/ws'
 import { yieldCtxToNative } from '@/ui/audio-context'
 import { logEl } from '@/ui/bubble'
 import { pauseSilencer } from '@/ui/silencer'
-import { trimSet } from '@/util/misc'
-import { createSpeakStop } from '@/util/stop-speak'
-import { rootTurn } from '@/util/turn-id'
+import type { SpeakStopDeps } from '@/util/stop-speak'
 import { onWipe } from '@/util/wipe'
 import { FRAME } from '@/wire/frames'
-import type { TurnId } from '@/wire/types'
+import { allLives } from './book'
 import { deps } from './deps'
-import { allLives } from './lives'
+import { noteInterrupted, SPK, speechInterrupted } from './gate'
 import { dropPieces, hasMoreToSay, stopReply } from './schedule'
 import { aiIsSpeaking, playingSrcs, stopAllSources } from './sources'
 
-const INTERRUPTED_MAX = 40
-
-/** The replies that the user talked over. None of their segments sounds any more. */
-const interrupted = new Set<string>()
-
-export const SPK = createSpeakStop({
+/** What the gate knows of the voice, and how it silences it. */
+export const voice: SpeakStopDeps = {
   live: () => allLives().flatMap((reply) => (!reply.nativePlayback && hasMoreToSay(reply) ? reply.turn : [])),
   playing: () => aiIsSpeaking() || deps.NVC.speaking(),
   stop(reason) {
@@ -31,18 +25,14 @@ export const SPK = createSpeakStop({
   },
   canShow: speakStopReachable,
   syncNative: () => deps.NCI.sync(),
-})
+}
 
-onWipe('playback', () => {
-  stopPlayback('identity_reset', true)
-  interrupted.clear()
-  SPK.clear()
-})
+onWipe('playback', () => stopPlayback('identity_reset', true))
 
 /** `bargeSent`: the same gesture has told the cloud already. */
 export function stopPlayback(reason: string, bargeSent = false): void {
   const replies = allLives()
-  const inFlight = replies.filter(({ stopped, ended }) => !stopped && !ended).length
+  const inFlight = replies.filter(({ stopped, phase }) => !stopped && phase === 'open').length
   const state = `live${replies.length}_fly${inFlight}_src${playingSrcs.size}`
 
   // The silence first; the paperwork can wait.
@@ -60,21 +50,10 @@ export function stopPlayback(reason: string, bargeSent = false): void {
 /** The user has begun to speak. The cloud is told only when there was a voice to talk over. */
 export function interruptLiveSpeech(): void {
   const speaking = aiIsSpeaking()
-  for (const { turn } of allLives().filter(hasMoreToSay)) interrupted.add(rootTurn(turn))
+  noteInterrupted(allLives().flatMap((reply) => (hasMoreToSay(reply) ? reply.turn : [])))
   stopPlayback('vad_speech_start', true)
   for (const reply of allLives()) if (speechInterrupted(reply.turn)) dropPieces(reply)
   if (speaking) wsSend({ type: FRAME.BARGE_IN, why: 'speech', brain: activeBrain })
-  trimSet(interrupted, INTERRUPTED_MAX)
-}
-
-export function speechInterrupted(turn: TurnId): boolean {
-  return interrupted.has(rootTurn(turn))
-}
-
-/** The reply is neither talked over nor muted any longer. */
-export function forgetSilencing(turn: TurnId): void {
-  interrupted.delete(rootTurn(turn))
-  SPK.forget(turn)
 }
 
 export function leaveChatStop(): void {
