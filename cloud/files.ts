@@ -32,8 +32,12 @@ export function uploadNamed(account: Account, path: unknown): StoredFile | undef
   return [...account.files.values()].find((file) => file.path === path && file.url.startsWith('/uploads/'))
 }
 
-/** The store keeps paths. A device gets them on the origin by which it came, or it could never confirm a picture. */
+/**
+ * The store keeps paths, and recordings are sent so. A picture's address is put on the origin by which the device came,
+ * or it could never confirm that it was shown.
+ */
 export function seenFrom(origin: string, entry: Entry): Entry {
+  if (entry.kind === 'voice') return entry
   const { url, urls } = entry
   const absolute = (address: string) => (address.startsWith('/') ? origin + address : address)
   return { ...entry, ...(url && { url: absolute(url) }), ...(urls && { urls: urls.map(absolute) }) }

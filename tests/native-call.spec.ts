@@ -2,7 +2,7 @@
 
 import { t } from '@/i18n'
 import type { Fields } from '../cloud/service'
-import { PASSWORD } from './support/account'
+import { PASSWORD, requestsTo } from './support/account'
 import { type Cloud, expect } from './support/journey'
 import { bar, watchNotices } from './support/listener'
 import { plugMicrophone } from './support/microphone'
@@ -368,4 +368,15 @@ test('a voice message that is tapped in a call is played by the runtime, and the
   await expect.poll(notices).toContain(t('voice.replay_in_call'))
   await phone.shows({ running: true })
   await phone.expectLine('runtime')
+
+  // The call ends under a replay, and the shell says nothing more of it: one tap plays the message on the page.
+  await misbehave(phone, { replayMedia: null })
+  await message.click()
+  await playing.waitFor()
+  await phone.tap('callToggle')
+  await phone.expectLine('page')
+  await playing.waitFor({ state: 'detached' })
+  expect(requestsTo(cloud, String(url))).toBe(0)
+  await message.click()
+  await expect.poll(() => requestsTo(cloud, String(url))).toBe(1)
 })

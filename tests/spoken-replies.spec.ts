@@ -5,7 +5,7 @@ import { asList, asRecord, parseJson } from '@/util/read'
 import { deleteEntry } from '../cloud/history'
 import { type Cloud, type Device, expect } from './support/journey'
 import { bar, bars, remembered, test, watchNotices } from './support/listener'
-import { level } from './support/output-recorder'
+import { level, recordOutput } from './support/output-recorder'
 import { spokenReply, voiceFile } from './support/voice-frames'
 
 /** Longer than any test: it sounds until it is stopped. */
@@ -248,6 +248,26 @@ test('in a suspended context a reply stays unheard and holds nobody up; a tap go
   await bar(phone, 'Early.').click()
   await expect.poll(ear.heard).toEqual([[0.1, 300]])
   reply.say(' Late.', level(0.2, 300))
+  await expect.poll(ear.heard).toEqual([
+    [0.1, 300],
+    [0.2, 300],
+  ])
+})
+
+test('some seconds after the last voice the audio rests, and the next reply wakes it', async ({ cloud, device }) => {
+  const phone = await device({ fakeClock: true })
+  const ear = await recordOutput(phone)
+  await phone.open('assistant')
+  const reply = spokenReply(cloud, 1)
+  reply.say('One.', level(0.1, 300))
+  await expect.poll(ear.heard).toEqual([[0.1, 300]])
+  await expect
+    .poll(async () => {
+      await phone.page.clock.fastForward(11_000)
+      return phone.page.evaluate(() => recording.contexts.map(({ state }) => state))
+    })
+    .toEqual(['suspended'])
+  reply.say(' Two.', level(0.2, 300))
   await expect.poll(ear.heard).toEqual([
     [0.1, 300],
     [0.2, 300],

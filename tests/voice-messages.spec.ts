@@ -2,9 +2,9 @@
 
 import { flatten } from '@/util/pcm'
 import { requestsTo, signIn, signOut } from './support/account'
-import { type Cloud, expect } from './support/journey'
+import { type Cloud, expect, hold, textOf } from './support/journey'
 import { bar, bars, remembered, test, watchNotices } from './support/listener'
-import { level } from './support/output-recorder'
+import { level, recordOutput } from './support/output-recorder'
 import { spokenReply, voiceFile } from './support/voice-frames'
 
 function said(cloud: Cloud, text: string, ...sounds: (Float32Array | string)[]): string[] {
@@ -79,6 +79,20 @@ test('a second tap ends the chain; a drag seeks; the keyboard plays and stops', 
   await long.click()
   spokenReply(cloud, 1).say('Live.', level(0.4, 200))
   await expect.poll(levels).toEqual([0.2, 0.1, 0.4])
+})
+
+test('a tap counts although the sound has not come yet', async ({ cloud, device }) => {
+  said(cloud, 'Early.', level(0.1, 300))
+  const phone = await device({ path: null })
+  const code = hold()
+  await phone.page.route(/\/assets\/playback-/, (route) => code.over.then(() => route.continue()))
+  await phone.visit()
+  const ear = await recordOutput(phone)
+  await phone.open('assistant')
+  for (const key of ['Enter', 'Space', 'Enter']) await bar(phone, 'Early.').press(key)
+  await textOf(phone, '#toast').toBe('Loading…')
+  code.end()
+  await expect.poll(ear.heard).toEqual([[0.1, 300]])
 })
 
 test('the latest tap counts, whichever message loads first', async ({ cloud, phone, ear }) => {
@@ -170,7 +184,12 @@ test('a hidden page falls silent; the next person inherits no sound, mark or boo
   const next = cloud.account()
   await signIn(phone, next.email)
   await phone.connected()
-  spokenReply(cloud, 1, { brain: 'agent:nova' }).end('Hello.')
-  await expect.poll(() => phone.stored('tamsel_hist')).toContain('Hello.')
+  await expect
+    .poll(() => {
+      // "Connected" may still be said of the line before.
+      spokenReply(cloud, 1, { brain: 'agent:nova' }).end('Hello.')
+      return phone.stored('tamsel_hist')
+    })
+    .toContain('Hello.')
   expect(await phone.stored('tamsel_hist')).not.toContain('/voice/')
 })

@@ -13,7 +13,7 @@ import { onLangChange } from './on-lang'
 import { type PlaybackDeps, setDeps } from './playback/deps'
 import { drawVoiceEntry, relabelVoices } from './playback/entries'
 import { initGate } from './playback/gate'
-import { dismissUnstored, keepUnfinished, retireGapLives } from './playback/lives'
+import { dismissUnstored, freeAudioWhileHidden, keepUnfinished, retireGapLives } from './playback/lives'
 import { voice } from './playback/stop'
 import { setEntryViews } from './thread'
 
@@ -25,13 +25,13 @@ export { coveredByLive } from './playback/entries'
 export { frames } from './playback/frames'
 export { SPK } from './playback/gate'
 export { forgetReusedTurn, liveBusy, retireNativeLives } from './playback/lives'
-export { clearNativeReplay } from './playback/replay'
-export { aiIsSpeaking, playerBusy } from './playback/sources'
+export { aiIsSpeaking, clearNativeReplay, playerBusy } from './playback/sources'
 export { interruptLiveSpeech, leaveChatStop, quiesceWebAudioForNative, stopPlayback } from './playback/stop'
 
 export function initPlayback(deps: PlaybackDeps): void {
   setDeps(deps)
   initGate(voice)
+  document.addEventListener('visibilitychange', freeAudioWhileHidden)
   onResumeGap(() => retireGapLives(false))
   onLogChange(dismissUnstored)
   onLogChange(keepUnfinished)

@@ -18,16 +18,19 @@ class PhoneContext extends AudioContext {
     if (PhoneContext.wakes) this.told = 'running'
     else await new Promise(() => {})
   }
+  override async suspend() {
+    this.told = 'suspended'
+  }
   override async close() {
     this.told = 'closed'
     void super.close()
   }
 }
 
-const world = { native: false, micInUse: false, touchMic: vi.fn(async () => {}) }
+const world = { native: false, micInUse: false, voiceDue: false, touchMic: vi.fn(async () => {}), onRest: vi.fn() }
 
 async function resume(): Promise<boolean> {
-  const [running] = await Promise.all([audio.resumeIfNeeded(), vi.runAllTimersAsync()])
+  const [running] = await Promise.all([audio.resumeIfNeeded(), vi.advanceTimersByTimeAsync(9000)])
   return running
 }
 
@@ -35,8 +38,13 @@ beforeEach(() => {
   vi.useFakeTimers()
   vi.stubGlobal('AudioContext', PhoneContext)
   PhoneContext.wakes = true
-  Object.assign(world, { native: false, micInUse: false }).touchMic.mockClear()
-  audio.initAudioContext({ nativeOwns: () => world.native, micInUse: () => world.micInUse, touchMic: world.touchMic })
+  Object.assign(world, { native: false, micInUse: false, voiceDue: false }).touchMic.mockClear()
+  audio.initAudioContext({
+    ...world,
+    nativeOwns: () => world.native,
+    micInUse: () => world.micInUse,
+    voiceDue: () => world.voiceDue,
+  })
 })
 
 afterEach(() => {
@@ -98,4 +106,20 @@ test('tones that nobody could hear are not made up for when the context wakes', 
   Object.assign(context ?? {}, { told: 'running' })
   SFX.receive()
   expect(notes).toHaveBeenCalledTimes(2)
+})
+
+test('some seconds after the last voice the audio rests; a tone, a reply and a tap each wake it', async () => {
+  initSfx(audio.toneCtx)
+  const context = audio.ensureCtx()
+  world.voiceDue = true
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect([context?.state, world.onRest.mock.calls.length]).toEqual(['running', 0])
+
+  for (const wake of [SFX.receive, audio.ensureCtx, audio.ctxRunsSoon, resume]) {
+    world.voiceDue = false
+    await vi.advanceTimersByTimeAsync(20_000)
+    expect([context?.state, audio.ctxRunning()]).toEqual(['suspended', false])
+    await wake()
+    expect([audio.getCtx(), audio.ctxRunning()]).toEqual([context, true])
+  }
 })

@@ -4,7 +4,7 @@
  */
 
 import { flatten } from '@/util/pcm'
-import { sleep, within } from '@/util/wait'
+import { sleep, type Timer, within } from '@/util/wait'
 
 export interface AudioContextDeps {
   /** The native call runtime has the device's audio; the page then makes no sound of its own. */
@@ -13,6 +13,10 @@ export interface AudioContextDeps {
   micInUse(): boolean
   /** Takes the microphone for an instant, which makes a phone set up its audio session anew. */
   touchMic(): Promise<void>
+  /** Something sounds, or the user waits for a voice. */
+  voiceDue(): boolean
+  /** Whatever else keeps the device's audio awake. */
+  onRest(): void
 }
 
 const RESUME_TRIES = 4
@@ -24,14 +28,25 @@ const START_WAIT_MS = 3000
 const PROBE_MS = 60
 const PROBE_FRAMES = 128
 const HAND_OVER_MS = 1500
+/** After the last sound. Most answers to a reply come sooner. */
+const REST_AFTER_MS = 10_000
 
 /** How many contexts were made. On an iPhone, sound that was decoded by an older one plays silent. */
 export let ctxGen = 0
 
-let deps: AudioContextDeps = { nativeOwns: () => false, micInUse: () => false, touchMic: async () => {} }
+let deps: AudioContextDeps = {
+  nativeOwns: () => false,
+  micInUse: () => false,
+  touchMic: async () => {},
+  voiceDue: () => false,
+  onRest() {},
+}
 let ctx: AudioContext | null = null
 let webAudioNativeClaimPending = false
 let audioMaybeWedged = false
+/** We have suspended the context. The engine lets that one go on, also without a tap. */
+let resting = false
+let restTimer: Timer | undefined
 
 export function initAudioContext(given: AudioContextDeps): void {
   deps = given
@@ -46,11 +61,14 @@ export function getCtx(): AudioContext | null {
  * sound all at once when it wakes.
  */
 export function toneCtx(): AudioContext | null {
-  return deps.nativeOwns() || !ctxRunning() ? null : ctx
+  const wakes = resting
+  if (deps.nativeOwns() || !(wakes || ctxRunning())) return null
+  resumeWebAudioForOwner()
+  return ctx
 }
 
 export function ctxRunning(): boolean {
-  return ctx?.state === 'running'
+  return !resting && ctx?.state === 'running'
 }
 
 export function ctxDead(context: BaseAudioContext | null = ctx): boolean {
@@ -75,12 +93,25 @@ export function ensureCtx(): AudioContext | null {
 
 /** Wakes a context that exists, and makes none. */
 export function resumeWebAudioForOwner(): void {
-  if (!nativeHasAudio() && !ctxRunning()) ctx?.resume().catch(() => {})
+  if (nativeHasAudio()) return
+  if (ctxRunning()) restLater()
+  else resume()?.catch(() => {})
+}
+
+/** Running without a sound costs a battery as much as music does. Every use of the context puts its rest off. */
+export function restLater(): void {
+  clearTimeout(restTimer)
+  restTimer = setTimeout(() => {
+    if (deps.micInUse() || deps.voiceDue()) return restLater()
+    resting = ctxRunning()
+    if (resting) ctx?.suspend().catch(() => {})
+    deps.onRest()
+  }, REST_AFTER_MS)
 }
 
 /** A new context takes a moment to run; one that the engine holds back never does. */
 export async function ctxRunsSoon(waitMs = START_WAIT_MS): Promise<boolean> {
-  if (ctx) await within(waitMs, ctx.resume(), null).catch(() => {})
+  await within(waitMs, Promise.resolve(resume()), null).catch(() => {})
   return ctxRunning()
 }
 
@@ -101,6 +132,7 @@ export async function resumeIfNeeded(): Promise<boolean> {
 
 /** A page holds only about four contexts on an iPhone, so none is left open. */
 export function closeCtx(): void {
+  resting = false
   if (ctx?.state !== 'closed') ctx?.close().catch(() => {})
   ctx = null
 }
@@ -146,6 +178,12 @@ export function concatBuffers(buffers: readonly AudioBuffer[]): AudioBuffer | nu
 
 export function nativeHasAudio(): boolean {
   return webAudioNativeClaimPending || deps.nativeOwns()
+}
+
+function resume(): Promise<void> | undefined {
+  resting = false
+  restLater()
+  return ctx?.resume()
 }
 
 async function wake(): Promise<boolean> {

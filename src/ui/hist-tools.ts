@@ -22,7 +22,7 @@ export type { HistToolsDeps } from './hist-tools/deps'
 export { watchLateHeight } from './hist-tools/late-height'
 export { decorate, lastWindow, notePinned, onSyncChange, windowFrom } from './hist-tools/paging'
 export { clearQuote, peekQuote, quoteBlock, takeQuote } from './hist-tools/quote'
-export { captureAnchor, entryOfBubble, restoreAnchor, tagBubble } from './hist-tools/tags'
+export { bubbleOf, captureAnchor, entryOfBubble, restoreAnchor, tagBubble } from './hist-tools/tags'
 
 let searchSheet: Sheet | undefined
 

@@ -1,4 +1,4 @@
-/** Short tones with a light vibration. They sound only where there is audio already: a tone never wakes it. */
+/** Short tones with a light vibration. They sound only where there is audio already: a tone never makes it. */
 
 interface Tone {
   hertz: number[]

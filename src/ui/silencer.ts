@@ -6,7 +6,7 @@
 
 import { reportVoiceError } from '@/net/voice-report'
 import { sleep } from '@/util/wait'
-import { nativeHasAudio } from './audio-context'
+import { nativeHasAudio, restLater } from './audio-context'
 import { h } from './dom'
 
 const SILENCER_WAIT_MS = 500
@@ -26,6 +26,7 @@ export function armSilencer(gesture = false): void {
   const inFlight = silArmAt !== null && Date.now() - silArmAt < ARM_WINDOW_MS
   if (!track.paused || (inFlight && !gesture)) return
   silArmAt = Date.now()
+  restLater()
   track.play().catch((refusal: unknown) => {
     // A start that we called off ourselves is no news.
     if (track !== silEl || silArmAt === null) return

@@ -10,7 +10,7 @@ import type { ThreadId } from '@/wire/types'
 import { bubble } from './bubble'
 import { h, setText } from './dom'
 import type { SendState } from './voice-bubble/send-marks'
-import { createTranscript, type Transcript } from './voice-bubble/transcript'
+import { createTranscript, pressByKey, type Transcript } from './voice-bubble/transcript'
 
 export type Side = 'me' | 'cc'
 
@@ -57,7 +57,13 @@ export function createVoiceFace(side: Side, unread: boolean): VoiceFace {
   const seconds = h('span', { class: 'dur' }, '…')
   const el = h(
     'div',
-    { class: unread ? 'voice unheard' : 'voice', role: 'button', tabindex: 0, 'aria-label': t('voice.play_aria') },
+    {
+      class: unread ? 'voice unheard' : 'voice',
+      role: 'button',
+      tabindex: 0,
+      'aria-label': t('voice.play_aria'),
+      onkeydown: pressByKey,
+    },
     h('span', { class: 'vplay', 'aria-hidden': 'true' }),
     track,
     seconds,

@@ -17,8 +17,6 @@ export interface SpeakStopDeps {
   syncNative(): void
 }
 
-export type SpeakStop = ReturnType<typeof createSpeakStop>
-
 export const STOP_REASON = 'speak_stop'
 const MUTED_CAP = 8
 

@@ -10,7 +10,6 @@ import { SFX } from '@/ui/sfx'
 import { armSilencer } from '@/ui/silencer'
 import { createVoiceFace, type Side, type VoiceBubble } from '@/ui/voice-bubble'
 import { createSendMarks } from '@/ui/voice-bubble/send-marks'
-import { pressByKey } from '@/ui/voice-bubble/transcript'
 import { attachVoiceSeek } from '@/ui/voice-seek'
 import type { ThreadId } from '@/wire/types'
 import { noteHandle } from './book'
@@ -84,7 +83,6 @@ export function addVoiceBubble(side: Side, unread: boolean, brain: ThreadId = ac
   }
 
   face.el.addEventListener('click', () => onTap(handle, clip))
-  face.el.addEventListener('keydown', pressByKey)
   noteHandle(handle)
   return handle
 }

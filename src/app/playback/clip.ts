@@ -1,5 +1,6 @@
 /** The sound of one message: its addresses, and the decoded audio for as long as there is room for it. */
 
+import { absUrl } from '@/net/backend'
 import { download } from '@/net/download'
 import { fetchMediaBytes } from '@/net/media-src'
 import { concatBuffers, ctxGen, ensureCtx, f32toBuf } from '@/ui/audio-context'
@@ -35,6 +36,11 @@ let holders: WeakRef<Clip>[] = []
 
 onWipe('playback', () => holdingClips().forEach(dropAudio))
 
+/** The files still have the sound. A reply without any keeps its own. */
+export function dropFetchable(): void {
+  for (const clip of holdingClips()) if (clip.urls.length > 0) dropAudio(clip)
+}
+
 export function createClip(isReply: boolean, onWhole: Clip['onWhole']): Clip {
   return { urls: [], gen: NO_CONTEXT, gone: false, isReply, onWhole }
 }
@@ -49,7 +55,8 @@ export function sameFiles(a: readonly string[], b: readonly string[]): boolean {
 
 export function setClipUrls(clip: Clip, urls: readonly string[]): void {
   if (clip.urls.length > 0 && !sameFiles(clip.urls, urls)) clip.gen = NO_CONTEXT
-  clip.urls = [...urls]
+  // The history names files by their path, and inside the shells the page has another origin.
+  clip.urls = urls.map(absUrl)
 }
 
 /** Audio that is not `whole` is played, but the next tap asks for the rest again. */

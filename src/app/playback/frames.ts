@@ -21,7 +21,7 @@ import { fetchSound } from './clip'
 import { deps } from './deps'
 import { closeReply } from './ending'
 import { addChunk, addNativeChunk, addPcmChunk, addPcmUrl, beginPcm } from './intake'
-import { getLive, retireNativeLives } from './lives'
+import { getLive, retireGapLives } from './lives'
 import { isStuck, reclaim } from './schedule'
 import { playbackSignal, player } from './sources'
 
@@ -37,7 +37,7 @@ export const frames = {
   [FRAME.VOICE_END]: endReplyVoice,
   // The page's own line keeps its headers to itself; this one is the shell's.
   [FRAME.RESUME]: ({ gap, _nativeGeneration = 0 }) => {
-    if (gap && _nativeGeneration > 0) retireNativeLives()
+    if (gap && _nativeGeneration > 0) retireGapLives(true)
   },
 } satisfies FrameHandlers
 

@@ -1,14 +1,22 @@
 /** Which replies may start to sound by themselves. Whoever is about to sound asks here. */
 
 import { trimSet } from '@/util/misc'
-import { createSpeakStop, type SpeakStop, type SpeakStopDeps } from '@/util/stop-speak'
+import { createSpeakStop, type SpeakStopDeps } from '@/util/stop-speak'
 import { rootTurn } from '@/util/turn-id'
 import { onWipe } from '@/util/wipe'
 import type { TurnId } from '@/wire/types'
 
 const INTERRUPTED_MAX = 40
 
-export let SPK: SpeakStop
+const voice: SpeakStopDeps = {
+  live: () => [],
+  playing: () => false,
+  stop() {},
+  canShow: () => false,
+  syncNative() {},
+}
+
+export const SPK = createSpeakStop(voice)
 
 /** While it is true, a live reply does not start by itself: the unread chain will come to it. */
 export let chaining = false
@@ -22,8 +30,9 @@ onWipe('playback', () => {
   chaining = false
 })
 
+/** The rooms that know the voice lie above this one. */
 export function initGate(deps: SpeakStopDeps): void {
-  SPK = createSpeakStop(deps)
+  Object.assign(voice, deps)
 }
 
 export function setChaining(on: boolean): void {

@@ -11,23 +11,28 @@ import { sameThread } from '@/util/brain-id'
 import type { HistEntry } from '@/util/hist-entry'
 import { onThreadCleared } from '@/util/thread-cleared'
 import { rootTurn } from '@/util/turn-id'
-import type { ThreadId, TurnId } from '@/wire/types'
+import type { Timer } from '@/util/wait'
+import type { TurnId } from '@/wire/types'
 import { voiceQuiet } from '../chat-shown'
 import { hist } from '../thread'
 import { allLives, ccBubbles, endedTurns, type LiveReply, lives, OTV } from './book'
 import { addVoiceBubble } from './bubble'
+import { dropFetchable } from './clip'
 import { deps } from './deps'
 import { endReply, retire } from './ending'
 import { isEntryOf, type Said } from './entries'
 import { forgetSilencing, speechInterrupted } from './gate'
 import { resumeReply } from './intake'
 import { dropPieces, isStuck, newTape, playReply } from './schedule'
-import { player } from './sources'
+import { clearNativeReplay, player } from './sources'
 
 const LIVES_MAX = 40
 const GROWING_MS = 6000
+const HIDDEN_MS = 5 * 60_000
 /** Some minutes of speech. */
 const LIVE_AUDIO_CAP = 24 * 1024 * 1024
+
+let hiddenTimer: Timer | undefined
 
 export function getLive(turn: TurnId, nativePlayback: boolean, viaNative: boolean): LiveReply {
   const reply = lives.get(String(turn)) ?? openLive(String(turn), nativePlayback)
@@ -56,7 +61,9 @@ export function retireGapLives(viaNative: boolean): void {
   retire(allLives().filter((reply) => !isWhole(reply) && reply.viaNative === viaNative))
 }
 
+/** The call that the shell carried is over. */
 export function retireNativeLives(): void {
+  clearNativeReplay()
   retireGapLives(true)
 }
 
@@ -76,6 +83,16 @@ export function keepUnfinished(): void {
     reply.historyEntry = undefined
     show(reply)
   }
+}
+
+/** Behind a page that stays hidden, as through a night, decoded speech would only fill the memory. */
+export function freeAudioWhileHidden(): void {
+  clearTimeout(hiddenTimer)
+  if (!document.hidden) return
+  hiddenTimer = setTimeout(() => {
+    dropFetchable()
+    capLiveAudio(0)
+  }, HIDDEN_MS)
 }
 
 function openLive(turn: string, nativePlayback: boolean): LiveReply {
@@ -139,8 +156,8 @@ function show({ h, time, brain }: LiveReply): void {
   for (const el of [h.bubble, time]) reside(el, 'here', brain)
 }
 
-function capLiveAudio(): void {
+function capLiveAudio(maxBytes = LIVE_AUDIO_CAP): void {
   const liveAudioBytes = ({ bufs }: LiveReply) => bufs.reduce((sum, { buffer }) => sum + audioBytes(buffer), 0)
   const isIdle = (reply: LiveReply) => (reply.phase !== 'open' || reply.stopped) && !player.holds(reply)
-  capBytes(allLives(), LIVE_AUDIO_CAP, liveAudioBytes, isIdle, dropPieces)
+  capBytes(allLives(), maxBytes, liveAudioBytes, isIdle, dropPieces)
 }

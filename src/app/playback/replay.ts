@@ -8,7 +8,7 @@ import type { VoiceBubble } from '@/ui/voice-bubble'
 import { progressRatio, TAIL_SEC } from '@/ui/voice-seek'
 import { watchIdentity } from '@/util/identity'
 import { deps } from './deps'
-import { playbackSignal, player, startSource } from './sources'
+import { noteNativeReplay, playbackSignal, player, startSource } from './sources'
 import { stopPlayback } from './stop'
 
 interface Start {
@@ -18,8 +18,6 @@ interface Start {
 }
 
 const IN_CALL_TOAST_MS = 3500
-
-let nativeReplay: VoiceBubble | undefined
 
 /**
  * Stops all else and takes the player at once, so that a reply arriving meanwhile only queues.
@@ -58,18 +56,6 @@ export async function playInCall(bar: VoiceBubble, urls: readonly string[]): Pro
   if (!playing) return toast(t('voice.replay_in_call'), IN_CALL_TOAST_MS)
   bar.markRead()
   noteNativeReplay(bar)
-}
-
-/** The shell reports that nothing sounds any more. */
-export function clearNativeReplay(): void {
-  nativeReplay?.setPlaying(false)
-  nativeReplay = undefined
-}
-
-function noteNativeReplay(bar: VoiceBubble): void {
-  clearNativeReplay()
-  nativeReplay = bar
-  bar.setPlaying(true)
 }
 
 function sound(buffer: AudioBuffer, bar: VoiceBubble, start: Start, over: AbortController): void {

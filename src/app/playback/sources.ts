@@ -1,6 +1,7 @@
 /** Every voice that the page sounds is started here, so that "is something audible?" has one answer. */
 
-import { ctxDead, getCtx } from '@/ui/audio-context'
+import { ctxDead, getCtx, restLater } from '@/ui/audio-context'
+import type { VoiceBubble } from '@/ui/voice-bubble'
 import { createPlayer } from '@/util/player-queue'
 import { deps } from './deps'
 import { SPK } from './gate'
@@ -21,6 +22,8 @@ export const player = createPlayer()
 export const playingSrcs = new Map<AudioBufferSourceNode, OnEnd>()
 
 let generation = new AbortController()
+/** The message that the shell plays during a call. */
+let nativeReplay: VoiceBubble | undefined
 
 export function aiIsSpeaking(): boolean {
   return playingSrcs.size > 0
@@ -65,9 +68,22 @@ export function stopSource(source: AudioBufferSourceNode): void {
 export function stopAllSources(): void {
   for (const source of playingSrcs.keys()) stopSource(source)
   player.clearAll()
+  clearNativeReplay()
   const old = generation
   generation = new AbortController()
   old.abort()
+}
+
+export function noteNativeReplay(bar: VoiceBubble): void {
+  clearNativeReplay()
+  nativeReplay = bar
+  bar.setPlaying(true)
+}
+
+/** The shell reports that nothing sounds any more, or cannot report it: the call is over. */
+export function clearNativeReplay(): void {
+  nativeReplay?.setPlaying(false)
+  nativeReplay = undefined
 }
 
 function endSource(source: AudioBufferSourceNode): void {
@@ -89,5 +105,7 @@ function playingAdd(source: AudioBufferSourceNode, onEnd: OnEnd): void {
 }
 
 function playingDel(source: AudioBufferSourceNode): void {
-  if (playingSrcs.delete(source) && playingSrcs.size === 0) deps.NA.playOff()
+  if (!playingSrcs.delete(source) || playingSrcs.size > 0) return
+  deps.NA.playOff()
+  restLater()
 }

@@ -3,14 +3,17 @@
 import { callUnderWay, pttRecording } from '@/app/call-state'
 import { getMicStream, stopTracks } from '@/app/mic'
 import { NA } from '@/app/platform'
-import { initPlayback } from '@/app/playback'
+import { aiIsSpeaking, initPlayback } from '@/app/playback'
+import { activeBrain } from '@/net/active-brain'
 import { initVoiceReport } from '@/net/voice-report'
 import { getCtx, initAudioContext, toneCtx } from '@/ui/audio-context'
 import { initSfx } from '@/ui/sfx'
+import { pauseSilencer } from '@/ui/silencer'
 import { releaseMic } from '../audio'
 import { work } from '../blocks'
 import { ensureSession } from '../connection'
 import { NCI, NVC } from '../shell'
+import { replyBooks } from '../state'
 
 export {
   aiIsSpeaking,
@@ -26,10 +29,16 @@ export {
   stopPlayback,
 } from '@/app/playback'
 export { resumeWebAudioForOwner } from '@/ui/audio-context'
-export { pauseSilencer } from '@/ui/silencer'
+export { pauseSilencer }
 
 export function wire(): void {
-  initAudioContext({ nativeOwns: () => NVC.owns(), micInUse: () => callUnderWay() || pttRecording, touchMic })
+  initAudioContext({
+    nativeOwns: () => NVC.owns(),
+    micInUse: () => callUnderWay() || pttRecording,
+    touchMic,
+    voiceDue: () => aiIsSpeaking() || (!document.hidden && activeBrain in replyBooks.replyingByBrain),
+    onRest: pauseSilencer,
+  })
   initSfx(toneCtx)
   initVoiceReport(getCtx)
   initPlayback({ ensureSession, liveSayReply: (...reply) => work.now?.liveSayReply(...reply), NA, NCI, NVC })

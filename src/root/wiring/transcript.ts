@@ -5,14 +5,17 @@ import { activeBrain } from '@/app/thread'
 import { initAnnouncer, initBubble } from '@/ui/bubble'
 import { returnDraftToComposer } from '@/ui/composer'
 import { byId, closestTo } from '@/ui/dom'
+import { bubbleOf } from '@/ui/hist-tools'
 import { initLinkOpen } from '@/ui/link-open'
 import { createMsgFate, type MsgFate } from '@/ui/msg-fate'
 import { sameThread } from '@/util/brain-id'
 import { onThreadCleared } from '@/util/thread-cleared'
 import { onWipe } from '@/util/wipe'
-import { viewers } from '../blocks'
+import { playback, viewers } from '../blocks'
 
 export let MF: MsgFate
+/** Only the latest of those that come before the sound does. */
+let voiceTaps = 0
 
 export function wireTranscript(): void {
   const logEl = byId('log')
@@ -20,6 +23,7 @@ export function wireTranscript(): void {
   initAnnouncer(byId('announcer'))
   initLinkOpen(logEl)
   logEl.addEventListener('click', openFileInApp, true)
+  logEl.addEventListener('click', tapVoiceAgain)
   MF = createMsgFate({
     logEl,
     onScreen: (thread) => sameThread(thread, activeBrain),
@@ -30,6 +34,14 @@ export function wireTranscript(): void {
 
 onWipe('turns and delivery ledger', () => MF.reset())
 onThreadCleared((thread) => MF.reset(thread))
+
+/** A voice message has no sound until the playback block is here and draws it anew. The tap waits for that. */
+function tapVoiceAgain(click: Event): void {
+  const stamp = closestTo(click, '.voice')?.closest<HTMLElement>('.bubble')?.dataset.hid
+  if (!stamp || playback.now) return
+  const tap = ++voiceTaps
+  playback.use(() => tap === voiceTaps && bubbleOf(stamp)?.querySelector<HTMLElement>('.voice')?.click())
+}
 
 /** The link is stopped first and judged afterwards: no failure, and no block that is late, lets a file leave the app. */
 function openFileInApp(click: Event): void {
