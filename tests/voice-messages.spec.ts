@@ -74,11 +74,18 @@ test('a second tap ends the chain; a drag seeks; the keyboard plays and stops', 
   await expect.poll(ear.sounding).toBe(false)
   await long.press('Enter')
   await expect.poll(levels).toEqual([0.2, 0.1])
+  for (let step = 0; step < 10; step++) await long.press('ArrowRight')
+  await expect.poll(async () => (await levels()).at(-1)).toBe(0.2)
+  for (let step = 0; step < 10; step++) await long.press('ArrowLeft')
+  await expect.poll(async () => (await levels()).at(-1)).toBe(0.1)
+  await long.click()
+  await expect.poll(ear.sounding).toBe(false)
+  await ear.forget()
 
   // A live reply waits for a replay, and is not held back by a chain that was stopped.
   await long.click()
   spokenReply(cloud, 1).say('Live.', level(0.4, 200))
-  await expect.poll(levels).toEqual([0.2, 0.1, 0.4])
+  await expect.poll(levels).toEqual([0.1, 0.4])
 })
 
 test('a tap counts although the sound has not come yet', async ({ cloud, device }) => {

@@ -6,9 +6,10 @@
 import { t } from '@/i18n'
 import { getVoiceMeta, wholeSeconds } from '@/net/voice-meta'
 import { entryUrls, type HistEntry, shownText } from '@/util/hist-entry'
+import { unitText } from '@/util/unit-text'
 import type { ThreadId } from '@/wire/types'
 import { bubble } from './bubble'
-import { h, setText } from './dom'
+import { h, setAttr, setText } from './dom'
 import type { SendState } from './voice-bubble/send-marks'
 import { createTranscript, pressByKey, type Transcript } from './voice-bubble/transcript'
 
@@ -23,6 +24,7 @@ export interface VoiceFace extends Transcript {
   /** The length, and the width that goes with it. Nothing is stored. */
   showDur(sec: number): void
   isUnread(): boolean
+  markHeard(): void
   relabel(): void
 }
 
@@ -62,6 +64,7 @@ export function createVoiceFace(side: Side, unread: boolean): VoiceFace {
       role: 'button',
       tabindex: 0,
       'aria-label': t('voice.play_aria'),
+      'aria-pressed': 'false',
       onkeydown: pressByKey,
     },
     h('span', { class: 'vplay', 'aria-hidden': 'true' }),
@@ -71,6 +74,15 @@ export function createVoiceFace(side: Side, unread: boolean): VoiceFace {
   const outer = bubble(`${side} vbubble`)
   outer.append(el)
   const transcript = createTranscript(outer, el, side === 'cc')
+  const isUnread = () => el.classList.contains('unheard')
+  let length = 0
+
+  /** What the eye sees of its length and its colour. */
+  function describe(): void {
+    const facts = [length > 0 && unitText(length, 'second'), isUnread() && t('list.new_aria')]
+    setAttr(el, 'aria-description', facts.filter(Boolean).join(', ') || null)
+  }
+  describe()
 
   return {
     ...transcript,
@@ -79,12 +91,19 @@ export function createVoiceFace(side: Side, unread: boolean): VoiceFace {
     track,
     showDur(sec) {
       if (!(sec > 0 && Number.isFinite(sec))) return
-      setText(seconds, `${wholeSeconds(sec)}″`)
+      length = wholeSeconds(sec)
+      setText(seconds, `${length}″`)
+      describe()
       el.style.width = `${Math.round(BASE_WIDTH_PX + Math.min(WIDEST_SEC, Math.max(1, sec)) * PX_PER_SEC)}px`
     },
-    isUnread: () => el.classList.contains('unheard'),
+    isUnread,
+    markHeard() {
+      el.classList.remove('unheard')
+      describe()
+    },
     relabel() {
       el.ariaLabel = t('voice.play_aria')
+      describe()
       transcript.repaint()
     },
   }

@@ -6,6 +6,7 @@ import { h } from './dom'
 const DRAG_SLOP = 6
 /** A seek to the very end would play nothing. */
 export const TAIL_SEC = 0.05
+const KEY_STEP_SEC = 5
 
 export function seekRatioFromPointer(clientX: number, { left, width }: { left: number; width: number }): number {
   return progressRatio(clientX - left, width)
@@ -19,6 +20,7 @@ export function progressRatio(elapsedSec: number, durationSec: number): number {
 /** `getDuration` gives 0 while there is nothing to seek in. */
 export function attachVoiceSeek(track: HTMLElement, getDuration: () => number, seek: (sec: number) => void) {
   const fill = track.appendChild(h('span', { class: 'sp-fill' }))
+  let shown = 0
   let pressX: number | null = null
   let dragging = false
   let swallowClick = false
@@ -26,7 +28,13 @@ export function attachVoiceSeek(track: HTMLElement, getDuration: () => number, s
   const ratioAt = ({ clientX }: PointerEvent) => seekRatioFromPointer(clientX, track.getBoundingClientRect())
 
   function paint(ratio: number): void {
+    shown = ratio
     fill.style.width = `${Math.round(ratio * 1000) / 10}%`
+  }
+
+  function seekTo(ratio: number, moreSec = 0): void {
+    const duration = getDuration()
+    if (duration > 0) seek(Math.max(0, Math.min(ratio * duration + moreSec, duration - TAIL_SEC)))
   }
 
   function letGo(): void {
@@ -53,8 +61,7 @@ export function attachVoiceSeek(track: HTMLElement, getDuration: () => number, s
     letGo()
     if (!swallowClick) return
     consume(release)
-    const duration = getDuration()
-    if (duration > 0) seek(Math.max(0, Math.min(ratioAt(release) * duration, duration - TAIL_SEC)))
+    seekTo(ratioAt(release))
   })
   track.addEventListener('pointercancel', () => {
     if (dragging) paint(0)
@@ -66,6 +73,13 @@ export function attachVoiceSeek(track: HTMLElement, getDuration: () => number, s
   })
 
   return {
+    /** For the element that has the focus. The track runs to the right in every language. */
+    seekByKey(press: KeyboardEvent): void {
+      const step = Number(press.key === 'ArrowRight') - Number(press.key === 'ArrowLeft')
+      if (step === 0 || press.target !== press.currentTarget) return
+      consume(press)
+      seekTo(shown, step * KEY_STEP_SEC)
+    },
     /** Finger and playback never fight over the fill. */
     setRatio(ratio: number): void {
       if (!dragging) paint(ratio)

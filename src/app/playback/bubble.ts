@@ -33,7 +33,7 @@ export function addVoiceBubble(side: Side, unread: boolean, brain: ThreadId = ac
   const face = createVoiceFace(side, unread)
   const marks = createSendMarks(face.bubble)
   const clip = createClip(side === 'cc', setDur)
-  const { setRatio } = attachVoiceSeek(face.track, () => currentAudio(clip)?.duration ?? 0, seek)
+  const { setRatio, seekByKey } = attachVoiceSeek(face.track, () => currentAudio(clip)?.duration ?? 0, seek)
   /** It may be heard, and have a length, before it has an address to remember that by. */
   let heard = false
 
@@ -55,11 +55,12 @@ export function addVoiceBubble(side: Side, unread: boolean, brain: ThreadId = ac
     },
     setPlaying(on) {
       face.el.classList.toggle('playing', on)
+      setAttr(face.el, 'aria-pressed', String(on))
       if (!on) setRatio(0)
     },
     markRead() {
       heard = true
-      face.el.classList.remove('unheard')
+      face.markHeard()
       markVoiceRead(clip.urls[0])
     },
     relabel() {
@@ -83,6 +84,7 @@ export function addVoiceBubble(side: Side, unread: boolean, brain: ThreadId = ac
   }
 
   face.el.addEventListener('click', () => onTap(handle, clip))
+  face.el.addEventListener('keydown', seekByKey)
   noteHandle(handle)
   return handle
 }

@@ -34,6 +34,7 @@ export async function playBuffer(buffer: AudioBuffer, bar: VoiceBubble, start: S
 
   await player.replay(async () => {
     bar.setPlaying(true)
+    bar.setRatio(progressRatio(start.offset ?? 0, buffer.duration))
     const finished = new Promise<void>((resolve) =>
       over.signal.addEventListener('abort', () => {
         bar.setPlaying(false)

@@ -3,6 +3,7 @@
 import { getCurLang, t } from '@/i18n'
 import { asText } from '@/util/read'
 import { table } from '@/util/table'
+import { unitText } from '@/util/unit-text'
 
 export type Tone = 'none' | 'ok' | 'warn' | 'hot'
 
@@ -14,7 +15,6 @@ const MULTIPLIER = /(?:^|_)max_(\d{1,3}x)(?:_|$)/
 
 /** Building a formatter is costly, and the ring is worked out with every dashboard. */
 const clocks = table<Intl.DateTimeFormat>()
-const units = table<Intl.NumberFormat>()
 
 /** "950", "88.9k", "1M". */
 export function fmtTok(tokens: number): string {
@@ -76,10 +76,4 @@ function amounts(minutes: number) {
       return unitText(m, 'minute')
     },
   }
-}
-
-function unitText(amount: number, unit: 'hour' | 'minute'): string {
-  const key = `${getCurLang()}|${unit}`
-  units[key] ??= new Intl.NumberFormat(`${getCurLang()}-u-nu-latn`, { style: 'unit', unit, unitDisplay: 'long' })
-  return units[key].format(amount)
 }
