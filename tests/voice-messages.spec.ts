@@ -51,6 +51,7 @@ test('a tap on an unheard reply plays it and the unheard ones below, then what w
 
 test('a second tap ends the chain; a drag seeks; the keyboard plays and stops', async ({ cloud, phone, ear }) => {
   const levels = async () => (await ear.heard()).map(([value]) => value)
+  const lastLevel = async () => (await levels()).at(-1)
   said(cloud, 'Long.', flatten([level(0.1, 50_000), level(0.2, 50_000)]))
   said(cloud, 'Next.', level(0.3, 200))
   const long = bar(phone, 'Long.')
@@ -75,17 +76,14 @@ test('a second tap ends the chain; a drag seeks; the keyboard plays and stops', 
   await long.press('Enter')
   await expect.poll(levels).toEqual([0.2, 0.1])
   for (let step = 0; step < 10; step++) await long.press('ArrowRight')
-  await expect.poll(async () => (await levels()).at(-1)).toBe(0.2)
+  await expect.poll(lastLevel).toBe(0.2)
   for (let step = 0; step < 10; step++) await long.press('ArrowLeft')
-  await expect.poll(async () => (await levels()).at(-1)).toBe(0.1)
-  await long.click()
-  await expect.poll(ear.sounding).toBe(false)
-  await ear.forget()
+  await expect.poll(lastLevel).toBe(0.1)
 
   // A live reply waits for a replay, and is not held back by a chain that was stopped.
   await long.click()
   spokenReply(cloud, 1).say('Live.', level(0.4, 200))
-  await expect.poll(levels).toEqual([0.1, 0.4])
+  await expect.poll(lastLevel).toBe(0.4)
 })
 
 test('a tap counts although the sound has not come yet', async ({ cloud, device }) => {

@@ -97,10 +97,30 @@ test('a voice is picked for one thread, follows other devices, and goes back whe
   await page.keyboard.press('Escape')
   await openSheet('agent:nova')
   expect(await list.inputValue()).toBe('female-yujie')
+
   await phone.setOffline(true)
   await page.locator('#condot:not(.connected)').waitFor({ state: 'attached' })
   await list.selectOption('presenter_male')
   await expect
     .poll(async () => [await list.inputValue(), await phone.stored('tamsel_voice')])
     .toEqual(['female-yujie', 'female-yujie'])
+})
+
+test('a thread of which no voice was told shows none, and any can be picked', async ({ cloud, device }) => {
+  cloud.faults.lose('brain_settings', Infinity)
+  cloud.me.voices.assistant = 'male-qn-badao'
+  const phone = await device()
+  const list = phone.page.getByRole('combobox', { name: /’s voice/ })
+  const openSheet = async (thread: string) => {
+    await phone.open(thread)
+    await phone.backToList()
+    await phone.page.click('#cosmos-agentset')
+  }
+  await openSheet('assistant')
+  await expect.poll(() => list.inputValue()).toBe('male-qn-badao')
+  await phone.page.keyboard.press('Escape')
+  await openSheet('agent:nova')
+  expect(await list.locator(':checked').textContent()).toBe('…')
+  await list.selectOption('male-qn-badao')
+  await expect.poll(() => cloud.me.voices['agent:nova']).toBe('male-qn-badao')
 })

@@ -1,7 +1,7 @@
 /** The voice in which the open thread's replies are spoken. A pick shows at once; the cloud's next report decides. */
 
 import { lookUp, t } from '@/i18n'
-import { activeBrain } from '@/net/active-brain'
+import { activeBrain, isOpenThread } from '@/net/active-brain'
 import { local } from '@/net/storage'
 import { wsSendConfirmed } from '@/net/ws'
 import { watchIdentity } from '@/util/identity'
@@ -30,6 +30,7 @@ const VOICES = [
 
 /** Ours, and after them whichever others the cloud has named. */
 let offered = new Set(VOICES)
+/** "" while nobody has told the open thread's. */
 let curVoice = DEFAULT_VOICE
 let picksInFlight = 0
 let list: HTMLSelectElement | undefined
@@ -56,15 +57,21 @@ export function initVoiceSelect(): HTMLSelectElement {
 }
 
 export function renderVoices(): void {
-  const options = [...offered.add(curVoice)].map((id) => new Option(labelOf(id), id, false, id === curVoice))
+  if (curVoice) offered.add(curVoice)
+  const options = [...offered].map((id) => new Option(labelOf(id), id, false, id === curVoice))
+  // With any voice selected, picking that one would tell the cloud nothing.
+  if (!curVoice) options.unshift(h('option', { value: '', disabled: true, selected: true }, '…'))
   list?.replaceChildren(...options)
+}
+
+/** Another thread is open, and the last one's voice says nothing about it. */
+export function forgetVoice(): void {
+  showVoice('')
 }
 
 /** Sends nothing. */
 export function applyServerVoice(voice: string): void {
-  if (!voice || voice === curVoice) return
-  curVoice = voice
-  renderVoices()
+  if (voice && voice !== curVoice) showVoice(voice)
 }
 
 /** Follows another device. A dashboard that left before our own pick arrived would undo it. */
@@ -72,18 +79,24 @@ export function applyVoiceByBrain(voices: Dashboard['voiceByBrain'] = {}): void 
   if (picksInFlight === 0 && Object.hasOwn(voices, activeBrain)) applyServerVoice(voices[activeBrain] ?? '')
 }
 
+function showVoice(voice: string): void {
+  curVoice = voice
+  renderVoices()
+}
+
 async function pick(voice: string): Promise<void> {
   const samePerson = watchIdentity()
+  const thread = activeBrain
   const previous = curVoice
   curVoice = voice
   local.set(KEY, voice)
   picksInFlight++
-  const sent = await wsSendConfirmed({ type: FRAME.SET_VOICE, voice, brain: activeBrain })
+  const sent = await wsSendConfirmed({ type: FRAME.SET_VOICE, voice, brain: thread })
   picksInFlight--
   if (!samePerson()) return
   if (sent) return toast(t('voice.switched', { name: labelOf(voice) }))
   local.set(KEY, previous)
-  applyServerVoice(previous)
+  if (isOpenThread(thread)) showVoice(previous)
 }
 
 function labelOf(id: string): string {

@@ -5,12 +5,13 @@ import { running } from '@/app/call-state'
 import { onLangChange } from '@/app/on-lang'
 import { byId } from '@/ui/dom'
 import { applySpeakOff, initSpeakToggle, renderSpeakToggle } from '@/ui/speak-toggle'
-import { applyVoiceByBrain, initVoiceSelect, renderVoices } from '@/ui/voice-select'
+import { applyVoiceByBrain, forgetVoice, initVoiceSelect, renderVoices } from '@/ui/voice-select'
 import type { Dashboard } from '@/wire/types'
 import { stopPlayback } from '../audio'
 import { call } from '../blocks'
+import { root } from '../state'
 
-export { applySpeakSettings, renderSpeakToggle as followThread, toggleSpeak } from '@/ui/speak-toggle'
+export { applySpeakSettings, toggleSpeak } from '@/ui/speak-toggle'
 export { applyServerVoice } from '@/ui/voice-select'
 
 export function wire(): void {
@@ -24,6 +25,13 @@ export function wire(): void {
   onLangChange(renderSpeakToggle)
   onLangChange(renderVoices)
   replayBrainSettings()
+}
+
+/** The thread's kept settings follow. */
+export function followThread(): void {
+  renderSpeakToggle()
+  forgetVoice()
+  applyVoiceByBrain(root.dash.voiceByBrain)
 }
 
 export function followDashboard({ speakOff, voiceByBrain }: Partial<Dashboard>): void {
