@@ -61,9 +61,10 @@ export async function playInCall(bar: VoiceBubble, urls: readonly string[]): Pro
 
 function sound(buffer: AudioBuffer, bar: VoiceBubble, start: Start, over: AbortController): void {
   const ctx = getCtx()
-  const at = (ctx?.currentTime ?? 0) + (start.lead ?? 0)
   const offset = Math.max(0, Math.min(start.offset ?? 0, buffer.duration - TAIL_SEC))
-  if (!ctx || !ctxRunning() || !startSource(buffer, { at, offset }, () => over.abort())) {
+  const begin = (now: number) => now + (start.lead ?? 0)
+  const begun = ctxRunning() && startSource(buffer, begin, () => over.abort(), offset)
+  if (!ctx || !begun) {
     over.abort()
     return
   }
@@ -72,7 +73,7 @@ function sound(buffer: AudioBuffer, bar: VoiceBubble, start: Start, over: AbortC
   // By the audio clock: when the sound stalls, so does the head.
   const paintVoiceHead = () => {
     if (over.signal.aborted) return
-    bar.setRatio(progressRatio(offset + Math.max(0, ctx.currentTime - at), buffer.duration))
+    bar.setRatio(progressRatio(offset + Math.max(0, ctx.currentTime - begun.at), buffer.duration))
     requestAnimationFrame(paintVoiceHead)
   }
   paintVoiceHead()

@@ -92,7 +92,7 @@ export function playReply(reply: LiveReply): void {
     if (piece.buffer === undefined) break
     if (piece.buffer === null) continue
     const ctx = ensureCtx()
-    if (ctx && ctxRunning()) schedule(reply, piece, piece.buffer, ctx.currentTime)
+    if (ctx && ctxRunning()) schedule(reply, piece, piece.buffer)
     else {
       void waitForContext(reply)
       break
@@ -125,24 +125,28 @@ export function dropPieces(reply: LiveReply): void {
   Object.assign(reply, { bufs: [], playIdx: 0, nextIdx: 0, lostFrom: 0 })
 }
 
-function schedule(reply: LiveReply, piece: Piece, buffer: AudioBuffer, now: number): void {
+function schedule(reply: LiveReply, piece: Piece, buffer: AudioBuffer): void {
   const index = reply.nextIdx
-  const goesOn = reply.sources.size > 0 && reply.endsAt >= now + MARGIN_SEC
-  const waitedSec = (performance.now() - piece.cameAt) / 1000
-  const at = goesOn ? reply.endsAt : now + Math.max(LEAST_LEAD_SEC, LEAD_SEC - waitedSec)
-  // Left to end by itself, a piece at another rate than the context's overlaps the next by a sample, which clicks.
-  const source = startSource(buffer, { at, until: at + buffer.duration }, () => {
-    if (source) reply.sources.delete(source)
+  const before = [...reply.sources].at(-1)
+  const when = (now: number) => {
+    const waitedSec = (performance.now() - piece.cameAt) / 1000
+    const goesOn = before && reply.endsAt >= now + MARGIN_SEC
+    return goesOn ? reply.endsAt : now + Math.max(LEAST_LEAD_SEC, LEAD_SEC - waitedSec)
+  }
+  const begun = startSource(buffer, when, () => {
+    if (begun) reply.sources.delete(begun.source)
     reply.playIdx = Math.max(reply.playIdx, index + 1)
     playReply(reply)
   })
-  if (!source) {
+  if (!begun) {
     noteLoss(reply, piece.sentence)
     return
   }
 
-  reply.sources.add(source)
-  reply.endsAt = at + buffer.duration
+  // Left to end by itself, a piece at another rate than the context's overlaps the next by a sample, which clicks.
+  before?.stop(begun.at)
+  reply.sources.add(begun.source)
+  reply.endsAt = begun.at + buffer.duration
   armSilencer()
   // Its length is not known yet, so there is no head to show: the whole track is sound.
   reply.h.setPlaying(true)

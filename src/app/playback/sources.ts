@@ -6,13 +6,6 @@ import { createPlayer } from '@/util/player-queue'
 import { deps } from './deps'
 import { SPK } from './gate'
 
-/** On the audio clock, in seconds. */
-interface Span {
-  at: number
-  offset?: number
-  until?: number
-}
-
 type OnEnd = () => void
 
 /** Decides who may sound. */
@@ -38,15 +31,20 @@ export function playbackSignal(): AbortSignal {
   return generation.signal
 }
 
-/** Null when it cannot start. `onEnd` is not called for a source that is stopped. */
-export function startSource(buffer: AudioBuffer, { at, offset, until }: Span, onEnd: OnEnd) {
+/**
+ * `when` tells from the audio clock at what time on it the sound is to begin. Null when it cannot start. `onEnd` is not
+ * called for a source that is stopped.
+ */
+export function startSource(buffer: AudioBuffer, when: (now: number) => number, onEnd: OnEnd, offset = 0) {
   const ctx = getCtx()
   if (!ctx) return null
   const source = new AudioBufferSourceNode(ctx, { buffer })
+  let at: number
   try {
+    // This may wait for the sound that is being made, while the clock goes on.
     source.connect(ctx.destination)
+    at = when(ctx.currentTime)
     source.start(at, offset)
-    if (until) source.stop(until)
   } catch (error) {
     console.warn('[playback]', error)
     return null
@@ -54,7 +52,7 @@ export function startSource(buffer: AudioBuffer, { at, offset, until }: Span, on
   source.onended = () => endSource(source)
   ctx.addEventListener('statechange', endOrphans)
   playingAdd(source, onEnd)
-  return source
+  return { source, at }
 }
 
 export function stopSource(source: AudioBufferSourceNode): void {
