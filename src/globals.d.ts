@@ -19,6 +19,8 @@ interface Window {
   ewAppVer?: string
   /** True while an update must not interrupt. */
   ewBusy?: () => boolean
+  /** Asks the person first when a reload would lose something. */
+  ewMayReload?: () => Promise<boolean>
   otaCheck?: (force: boolean) => Promise<string>
   StagedRollout?: typeof import('./ota/rollout')
   createMobileOta?: typeof import('./ota/bundles').createMobileOta

@@ -1,6 +1,6 @@
 /**
  * The update checker and the rollback watchdog. A classic script that starts itself and needs nothing of the app,
- * for it matters most when the app does not start. It knows the app by `ewAppVer` and `ewBusy` alone.
+ * for it matters most when the app does not start. It knows the app by `ewAppVer`, `ewBusy` and `ewMayReload` alone.
  */
 
 import { createChecker } from './ota/checker'

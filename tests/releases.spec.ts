@@ -9,7 +9,7 @@ import catalogue from '@/i18n/src'
 import { within } from '@/util/wait'
 import { SHELLS_ONLY } from '../tools/release'
 import { buildInto } from './support/build-app'
-import { chip, file } from './support/files'
+import { chip, file, pick } from './support/files'
 import { type Cloud, type Device, expect, installed, test } from './support/journey'
 
 const WATCHDOG_MS = 15_000
@@ -162,7 +162,7 @@ test('a tab that is open during a release keeps its own rooms; after two it offe
   await expect.poll(() => running(second)).toBe('v3')
 })
 
-test('"Switch" deletes nothing without a line, and with one it keeps what waits to be sent', async ({
+test('"Switch" deletes nothing without a line, and with one it keeps what waits to be sent, and the draft', async ({
   cloud,
   device,
 }) => {
@@ -188,10 +188,19 @@ test('"Switch" deletes nothing without a line, and with one it keeps what waits 
   expect(await stored(phone, 'echowell-v1')).toContain('/')
 
   await phone.setOffline(false)
+  await phone.composer.fill('a draft')
+  await pick(phone, file('a.txt', 'text/plain'))
+  await page.getByText('Could not switch · tap to try again').click()
   await phone.backToList()
   await page.locator('#cosmos-settings').click()
+  const question = page.getByRole('alertdialog', { name: 'Switch now?' })
   await page.locator('#setpg-update').click()
+  await question.getByRole('button', { name: 'Cancel' }).click()
+  expect(await running(phone)).toBe('v1')
+  await page.locator('#setpg-update').click()
+  await question.getByRole('button', { name: 'Switch' }).click()
   await expect.poll(() => running(phone)).toBe('v2')
+  await expect.poll(() => phone.composer.inputValue()).toBe('a draft')
   admit()
   await cloud.until('input_ack')
   expect(cloud.texts('assistant').filter((text) => text.includes('before the update'))).toHaveLength(1)

@@ -17,8 +17,8 @@ export function createBanner(onTap: () => void): Banner {
   const messages = [...(bar?.querySelectorAll<HTMLElement>('[data-otastate]') ?? [])]
   const style = Object.assign(document.createElement('style'), { id: 'otabar-css', textContent: css })
   let shown: BarState | '' = ''
-  // It says "tap to switch", so all of it takes the tap.
-  bar?.addEventListener('click', onTap)
+  // Only the key: the bar comes up where somebody may be about to tap.
+  button?.addEventListener('click', onTap)
 
   return {
     state: () => shown,

@@ -88,10 +88,10 @@ export function createChecker(roads: Roads) {
     if (!bundles && (await check(false)) === 'ready' && !banner.state()) banner.show('ready')
   }
 
-  function onTap(): void {
+  async function onTap(): Promise<void> {
     if (banner.state() === 'applying') return
     if (!pending) banner.hide()
-    else if (banner.show('applying')) void apply()
+    else if ((await mayReload()) && banner.show('applying')) void apply()
   }
 
   async function apply(mayReload?: () => boolean): Promise<Answer> {
@@ -163,6 +163,15 @@ export function createChecker(roads: Roads) {
 
 function gateShows(): boolean {
   return document.querySelector('#authgate.show') !== null
+}
+
+/** The app asks the person when the reload would lose something. One that cannot ask must not be in the way. */
+async function mayReload(): Promise<boolean> {
+  try {
+    return (await window.ewMayReload?.()) ?? true
+  } catch {
+    return true
+  }
 }
 
 /** An app that cannot say counts as busy. */

@@ -9,6 +9,7 @@ export { commitVoiceFiles, flushStaged, initStaged, takeStagedForVoice, uploadFo
 export {
   clearStaged,
   hasStaged,
+  hasStagedAnywhere,
   MAX_N,
   markStagedRiding,
   markTrayStayedOnce,

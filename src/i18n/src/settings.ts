@@ -238,6 +238,22 @@ export default {
     es: 'Cambiando…',
     ar: 'جارٍ التبديل…',
   },
+  'ota.files.title': {
+    zh: '现在就切换吗？',
+    en: 'Switch now?',
+    ko: '지금 전환할까요?',
+    ru: 'Перейти сейчас?',
+    es: '¿Cambiar ahora?',
+    ar: 'هل تريد التبديل الآن؟',
+  },
+  'ota.files.body': {
+    zh: '你添加的文件还没有发送，切换后需要重新添加。',
+    en: 'The files you attached have not been sent yet. After the switch you would have to attach them again.',
+    ko: '첨부한 파일을 아직 보내지 않았어요. 전환하면 다시 첨부해야 해요.',
+    ru: 'Прикреплённые файлы ещё не отправлены. После перехода их придётся прикрепить снова.',
+    es: 'Los archivos adjuntos aún no se han enviado. Después del cambio tendrías que volver a adjuntarlos.',
+    ar: 'لم تُرسل الملفات المرفقة بعد. بعد التبديل ستحتاج إلى إرفاقها من جديد.',
+  },
   'ota.bar.failed': {
     zh: '没切换成 · 点按重试',
     en: 'Could not switch · tap to try again',

@@ -15,9 +15,10 @@ import {
   slashRefresh,
   updateSlashDraft,
 } from '@/ui/composer-menus'
+import { uiConfirm } from '@/ui/confirm'
 import { clearQuote } from '@/ui/hist-tools'
 import { syncSendMode } from '@/ui/reply-stop'
-import { hasStaged, initStaged, renderStaged } from '@/ui/staged'
+import { hasStaged, hasStagedAnywhere, initStaged, renderStaged } from '@/ui/staged'
 import { chatHidden } from '@/ui/tabnav'
 import { readAgentSkills } from '@/util/agent-skills'
 import { uKey } from '@/util/brain-id'
@@ -57,6 +58,7 @@ export function wire(): void {
   initSlashMenu({ ta, menu, onFill: (text) => nativeChat.now?.fillNativeComposer(text) ?? false, getSkills })
   plusMenu = initPlusMenu({ plusBtn, attachBtn })
   onLangChange(slashRefresh)
+  window.ewMayReload = mayReload
   if (ta === document.activeElement) updateSlashDraft(ta.value)
 }
 
@@ -72,6 +74,20 @@ function onTrayChange(): void {
     showWords()
   }
   syncSendMode()
+}
+
+/** Text outlives a reload, files do not. */
+function mayReload(): Promise<boolean> {
+  if (!hasStagedAnywhere()) return Promise.resolve(true)
+  return new Promise((answer) =>
+    uiConfirm({
+      title: t('ota.files.title'),
+      body: t('ota.files.body'),
+      okLabel: t('ota.bar.cta'),
+      onOk: () => answer(true),
+      onDismiss: () => answer(false),
+    }),
+  )
 }
 
 /** The composer also stands under the list, where the files would seem to vanish. */

@@ -67,6 +67,11 @@ export function hasStaged(): boolean {
   return trayOf().length > 0
 }
 
+/** In any thread. */
+export function hasStagedAnywhere(): boolean {
+  return [...trays.values()].some((tray) => tray.length > 0)
+}
+
 /** Of several files, a refusal is told even when the next one found room. */
 export function stageFile(...files: File[]): void {
   const tray = [...trayOf()]
