@@ -4,6 +4,9 @@ import { file, pick } from './support/files'
 import { type Device, expect, test } from './support/journey'
 import { busyThread, clearConversation, echo, fateOf, NEXT_TURN_MS, press, queue } from './support/queue'
 
+/** Less than a turn. */
+const UPLOAD_MS = 30_000
+
 const draft = ({ composer }: Device) => composer.inputValue()
 const isOffline = ({ page }: Device) => page.locator('#condot.connecting').waitFor({ state: 'attached' })
 
@@ -177,4 +180,65 @@ test('a draft outlives a reload, in its thread', async ({ cloud, phone }) => {
   expect(await phone.page.locator('#brainname').textContent()).toContain('Atlas')
   await phone.open('assistant')
   expect(await draft(phone)).toBe('for the assistant')
+})
+
+test('three threads at once: each has in the end what was meant for it, once, and nothing else', async ({
+  cloud,
+  phone,
+}) => {
+  const { page } = phone
+  cloud.hear('spoken to nova')
+  await busyThread(cloud, phone)
+  for (const line of ['alpha', 'beta']) await queue(phone, line)
+  const { cmid } = await cloud.until('turn_queued')
+  cloud.faults.lose('queue_edit', 1)
+  await press(phone, 'alpha', 'Edit')
+  await phone.say('alpha improved')
+  await press(phone, 'beta', 'Edit')
+  await phone.composer.fill('beta half')
+
+  await phone.open('agent:atlas')
+  expect(await draft(phone)).toBe('')
+  const upload = cloud.faults.http('/upload', { status: 413, delay: UPLOAD_MS })
+  await pick(phone, file('plan.txt', 'text/plain'))
+  await phone.say('the plan')
+  await phone.bubble('the plan').waitFor()
+
+  await phone.open('agent:nova')
+  await phone.composer.fill('more for nova')
+  cloud.faults.send({ type: 'queue_op_result', op: 'edit', brain: 'assistant', cmid, ok: false, reason: 'handed' })
+  await cloud.skip(UPLOAD_MS)
+  await page.locator('#status-error.show').waitFor()
+  upload()
+  expect(await draft(phone)).toBe('more for nova')
+  await phone.call('voice', 'record', 2)
+  await phone.bubble('re: spoken to nova').waitFor()
+  cloud.faults.lose('text', 1)
+  await phone.composer.fill('lost once')
+  await phone.composer.press('Enter')
+  await phone.bubble('lost once').waitFor()
+  await phone.composer.fill('more for nova')
+
+  await phone.reload()
+  await phone.connected()
+  await phone.bubble('re: lost once').waitFor()
+  expect(await draft(phone)).toBe('more for nova')
+  await phone.open('agent:atlas')
+  expect(await draft(phone)).toBe('the plan')
+  await phone.composer.press('Enter')
+  await phone.open('assistant')
+  expect(await draft(phone)).toBe('alpha improved\nbeta half')
+  await phone.composer.fill('')
+  await phone.open('agent:nova')
+  expect(await draft(phone)).toBe('more for nova')
+  await phone.composer.press('Enter')
+  await phone.bubble('re: more for nova').waitFor()
+
+  await cloud.skip(3 * NEXT_TURN_MS)
+  await expect.poll(() => cloud.texts('assistant')).toContain('re: beta')
+  const own = (thread: string) => cloud.me.entries.filter(({ r, brain }) => r === 'me' && brain === thread)
+  const words = (thread: string) => own(thread).map(({ text }) => text)
+  expect(words('assistant')).toEqual(['wait', 'alpha', 'beta'])
+  expect(words('agent:atlas')).toEqual(['the plan'])
+  expect(words('agent:nova')).toEqual(['spoken to nova', 'lost once', 'more for nova'])
 })

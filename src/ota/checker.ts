@@ -19,7 +19,7 @@ const APPLY_WATCH_MS = 8000
 
 export function createChecker(roads: Roads) {
   const { bundles } = roads
-  const banner = createBanner(onTap)
+  const banner = createBanner(() => void onTap())
   /** An update is prepared and waits for a tap. */
   let pending = false
   let checking = false
