@@ -11,6 +11,7 @@ import './root/blocks'
 import { boot, markStarting, onceShown } from './root/boot'
 import { wireConsent } from './root/consent'
 import { wireDispatch } from './root/dispatch'
+import { holdFooter } from './root/footer'
 import { wirePageLife } from './root/page-life'
 import { wireWelcome } from './root/welcome'
 import { wireAccount } from './root/wiring/account'
@@ -33,6 +34,7 @@ function start(): void {
   markStarting()
 
   // The wiring is one stretch: no frame, tap or timer comes in between.
+  holdFooter() // the composer's elements
   wireLang() // the display language
   wireKit() // toast, error line, press feedback
   wireTranscript() // the message log and the delivery ledger

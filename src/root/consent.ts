@@ -9,19 +9,17 @@ import { byId } from '@/ui/dom'
 import { hearOnceRead } from '@/ui/unasked'
 import { attempt } from '@/util/attempt'
 import { onWipe } from '@/util/wipe'
+import { footer } from './footer'
 
 /** "Not now" was pressed on this page. A soft refusal: nothing is stored, and the next send asks again. */
 let declined = false
-/** It stands in the footer, which the native surface takes off the page. */
-let hint: HTMLElement
 let releaseDialog: (() => void) | undefined
 
 export function wireConsent(): void {
   byId('consent_agree').onclick = acceptConsent
   byId('consent_decline').onclick = declineConsent
   byId('consent_close').onclick = hideConsent
-  hint = byId('consentHint')
-  hint.onclick = () => showConsent(false)
+  footer.consentHint.onclick = () => showConsent(false)
   initConsentWeb({
     hasConsent: hasAiConsent,
     clearConsent: clearAiConsent,
@@ -74,7 +72,7 @@ function declineConsent(): void {
 
 function hideConsent(): void {
   byId('consentgate').classList.remove('open')
-  hint.hidden = hasAiConsent() || !declined
+  footer.consentHint.hidden = hasAiConsent() || !declined
   releaseDialog?.()
   releaseDialog = undefined
 }

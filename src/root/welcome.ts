@@ -7,6 +7,7 @@ import { applyComposeMode, initComposeMode } from '@/ui/compose-mode'
 import { setComposerText } from '@/ui/composer'
 import { byId } from '@/ui/dom'
 import { getOrbState } from '@/ui/orb'
+import { footer } from './footer'
 
 export function wireWelcome(): void {
   for (const chip of [1, 2, 3] as const) {
@@ -30,7 +31,7 @@ export function wireWelcome(): void {
   updateWelcome()
 
   initComposeMode({
-    ...{ composeEl: byId('compose'), ta: byId('ta') },
+    ...{ composeEl: footer.composeEl, ta: footer.ta },
     ...{ toggleBtn: byId('vtoggle'), toggleSign: byId('vtogglesign') },
   })
   onLangChange(applyComposeMode)

@@ -28,8 +28,8 @@ import { onWipe } from '@/util/wipe'
 import type { ThreadId } from '@/wire/types'
 import { nativeChat } from '../blocks'
 import { ensureSession } from '../connection'
+import { footer } from '../footer'
 import { root, slashByBrain } from '../state'
-import { composerParts } from './sending'
 
 export { openAttachmentPicker } from '@/ui/attach-pickers'
 export { slashMenuOpen, slashRefresh, slashRefresh as followDashboard } from '@/ui/composer-menus'
@@ -43,10 +43,10 @@ onWipe('unsent text', () => {
 })
 
 export function wire(): void {
-  const { ta, compose, attachPrev, attachBtn, fileInput, plusBtn, menu } = composerParts
+  const { ta, composeEl, attachPrev, attachBtn, fileInput, plusBtn, menu } = footer
   initStaged({
     ta,
-    compose,
+    compose: composeEl,
     attachPrev,
     onTrayChange,
     isGated: (thread) => blockIfNotLoggedIn() || blockIfNoConsent() || blockIfSessionResetPending(thread),

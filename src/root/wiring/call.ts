@@ -4,17 +4,28 @@ import { CALLPTT, initCall, restartCall, updateOrb } from '@/app/call'
 import { initCallMic, refreshMics } from '@/app/mic'
 import { onLangChange } from '@/app/on-lang'
 import { flushNativeTerminalDiagnostics } from '@/net/native-terminal-diagnostics'
+import { byId } from '@/ui/dom'
 import { initRecIndicator } from '@/ui/rec-indicator'
 import { onMicInterrupted } from '../audio'
 import { ensureSession } from '../connection'
+import { footer } from '../footer'
 import { CALLKA, NCI, NVC } from '../shell'
-import { footer } from './talk'
 
-export { callStatusText, hangUp, onPageHidden, onPageVisible, releaseMic, stopVoice, toggleCall } from '@/app/call'
-export { flushNativeTerminalDiagnostics }
+export {
+  callStatusText,
+  followThread,
+  hangUp,
+  onPageHidden,
+  onPageVisible,
+  releaseMic,
+  stopVoice,
+  toggleCall,
+} from '@/app/call'
+export { flushNativeTerminalDiagnostics, refreshMics }
 
 export function wire(): void {
-  const { composeEl, ta, orb, orbLabel, wave, micSel } = footer
+  const { composeEl, ta, orb, orbLabel, wave } = footer
+  const micSel = byId('mic', HTMLSelectElement)
   initRecIndicator(wave, orb)
   initCall({ composeEl, ta, orb, orbLabel, ensureSession, onMicInterrupted, NVC, NCI, CALLKA })
   initCallMic({ micSel, nativeOwns: () => NVC.owns(), restartCall })

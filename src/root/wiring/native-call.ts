@@ -5,9 +5,9 @@ import { initNativeCall, updateContext } from '@/app/native-call'
 import { createCallKeepAlive } from '@/net/native-call-keepalive'
 import { dropInflightReplies } from '../connection'
 import { onMsg } from '../dispatch'
+import { footer } from '../footer'
 import { clearReauthIdentityBoundary } from '../identity'
 import { inTurn } from '../in-turn'
-import { composerParts } from './sending'
 
 export * from '@/app/native-call'
 
@@ -15,7 +15,7 @@ export const keepAlive = createCallKeepAlive()
 
 export function wire(): void {
   initNativeCall({
-    tray: composerParts.attachPrev,
+    tray: footer.attachPrev,
     onMsg,
     reauth: () => void clearReauthIdentityBoundary(),
     dropInflightReplies: () => inTurn(dropInflightReplies),

@@ -4,15 +4,14 @@ import { install } from '@/app/native-chat'
 import { initNativeComposerMenus } from '@/app/native-composer-menus'
 import { byId } from '@/ui/dom'
 import { showConsent } from '../consent'
+import { footer } from '../footer'
 import { plusMenu } from './attach'
-import { composerParts } from './sending'
-import { footer } from './talk'
 
 export { formFills, pickAttachments, sync } from '@/app/native-chat'
 export { fillNativeComposer } from '@/app/native-composer-menus'
 
 export function wire(): void {
-  const { composeEl, ta, orb } = footer
-  initNativeComposerMenus({ menu: composerParts.menu, plus: plusMenu })
+  const { composeEl, ta, orb, menu } = footer
+  initNativeComposerMenus({ menu, plus: plusMenu })
   install({ composeEl, ta, talkbar: orb, vtoggle: byId('vtoggle'), showConsent })
 }

@@ -13,16 +13,13 @@ import { releaseMic, stopPlayback } from '../audio'
 import { attach, playback, work } from '../blocks'
 import { ensureSession } from '../connection'
 import { applyServerResetEpoch } from '../dashboard'
+import { footer } from '../footer'
 import { getAgentName } from '../roster'
 import { agentStatusMap, replyBooks } from '../state'
 import { MF } from './transcript'
 
-/** Held from the start: the native surface takes the footer out of the page, maybe before the attachments are here. */
-export let composerParts: ReturnType<typeof findComposerParts>
-
 export function wireSending(): void {
-  composerParts = findComposerParts()
-  const { ta, plusBtn } = composerParts
+  const { ta, plusBtn } = footer
   const hasStaged = () => attach.now?.hasStaged() ?? false
   const sendBtn = byId('send')
   const { replyingByBrain } = replyBooks
@@ -65,16 +62,4 @@ export function wireSending(): void {
     stopSound: stopPlayback,
     loginBlocked: blockIfNotLoggedIn,
   })
-}
-
-function findComposerParts() {
-  return {
-    ta: byId('ta', HTMLTextAreaElement),
-    fileInput: byId('file', HTMLInputElement),
-    compose: byId('compose'),
-    attachPrev: byId('attachPrev'),
-    attachBtn: byId('attach'),
-    plusBtn: byId('compose-plus'),
-    menu: byId('slashmenu'),
-  }
 }

@@ -1,17 +1,14 @@
-/** The call button before its block is here, and the composer's elements, which the native surface takes off the page. */
+/** The call button before its block is here. */
 
 import { callUnderWay } from '@/app/call-state'
 import { t } from '@/i18n'
-import { byId } from '@/ui/dom'
 import { call } from '../blocks'
-
-export let footer: ReturnType<typeof findElements>
+import { footer } from '../footer'
 
 /** A tap waits for the block. */
 let awaited = false
 
 export function wireTalk(): void {
-  footer = findElements()
   const { orb } = footer
   orb.onclick = () => (call.now ? call.now.toggleCall() : startOnArrival())
 
@@ -41,15 +38,4 @@ function showAwaited(on: boolean): void {
   awaited = on
   orb.classList.toggle('starting', on)
   orb.ariaLabel = orbLabel.textContent = t(on ? 'talk.starting' : 'talk.start')
-}
-
-function findElements() {
-  return {
-    composeEl: byId('compose'),
-    ta: byId('ta', HTMLTextAreaElement),
-    orb: byId('talkbar'),
-    orbLabel: byId('talklabel'),
-    wave: byId('wave'),
-    micSel: byId('mic', HTMLSelectElement),
-  }
 }

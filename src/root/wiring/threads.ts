@@ -20,6 +20,7 @@ import { onThreadCleared } from '@/util/thread-cleared'
 import type { ThreadId } from '@/wire/types'
 import { attach, playback, work } from '../blocks'
 import { afterHistoryFrame } from '../connection'
+import { footer } from '../footer'
 import { updateBrainName } from '../header'
 import { tellOfThread } from '../late'
 import { MF } from './transcript'
@@ -31,8 +32,8 @@ export function wireThreads(): void {
   Object.assign(window, { __urlTail: urlTail })
   initThread({
     tools: {
-      composer: byId('ta'),
-      composeRow: byId('compose'),
+      composer: footer.ta,
+      composeRow: footer.composeEl,
       headRight: byId('hright'),
       nameButton: byId('brainnamebtn'),
       searchButton: byId('histsearch'),
