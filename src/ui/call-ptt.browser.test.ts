@@ -33,7 +33,7 @@ function nativeCall(answer: () => Promise<unknown>, pickup = 'v1') {
 }
 
 test.each([
-  [{ sent: true, verdict: 'silent_recording' }, 'native', t('ptt.sent'), ''],
+  [{ sent: true, verdict: 'silent_recording' }, 'native', t('ptt.silent'), ''],
   [{ queued: true }, 'queued', `🕓 ${t('outbox.waiting')}`, ''],
   [{ verdict: 'too_short' }, '', t('ptt.too_short'), ''],
   [{ ok: false }, '', undefined, t('err.not_connected_send')],

@@ -11,7 +11,7 @@ import { mayFail } from '@/util/attempt'
 import { flatten } from '@/util/pcm'
 import { asRecord, asText } from '@/util/read'
 import { createControls, type Pickup } from './call-ptt/controls'
-import { acceptHeld, hideHold, refuseHeld, showHold } from './hold-feedback'
+import { acceptHeld, hideHold, refuseHeld, sentNotice, showHold } from './hold-feedback'
 import { setError, toast } from './notify'
 import { setOrbState } from './orb'
 import { SFX } from './sfx'
@@ -125,11 +125,12 @@ export function createCallPickup(deps: PickupDeps) {
     endHold()
     if (native) return takeShellAnswer(await tellShell())
     refreshStatus()
-    if (deps.blocked() || !acceptHeld(samples)) return ''
+    const notice = deps.blocked() ? undefined : acceptHeld(samples)
+    if (!notice) return ''
     deps.showPhase('thinking')
     const id = await deps.send(samples)
     // A hint that belongs to the next hold stays.
-    if (id && !held) toast(t('ptt.sent'))
+    if (id && !held) toast(t(notice))
     refreshStatus()
     return id
   }
@@ -159,7 +160,7 @@ export function createCallPickup(deps: PickupDeps) {
     if (sent) {
       deps.onShellSent()
       deps.showPhase('thinking')
-      toast(t('ptt.sent'))
+      toast(t(sentNotice(verdict)))
       return 'native'
     }
     if (queued === true) {

@@ -18,16 +18,21 @@ export function hideHold(): void {
   hideToast()
 }
 
-/** Whether the recording is to be sent. Either way the user hears it. */
-export function acceptHeld(samples: Float32Array): boolean {
+/** What to say once the recording is out; nothing when it is not to be sent. Either way the user hears it. */
+export function acceptHeld(samples: Float32Array): 'ptt.sent' | 'ptt.silent' | undefined {
   const { refusal, report } = judgeSegment(samples)
   if (report) reportVoiceError(...report)
-  if (refusal) refuseHeld(refusal)
-  else SFX.sendVoice()
-  return !refusal
+  if (refusal) return refuseHeld(refusal)
+  SFX.sendVoice()
+  return sentNotice(report?.[0])
 }
 
-export function refuseHeld(why: 'ptt.cancelled' | 'ptt.not_ready' | 'ptt.too_short'): void {
+/** Silence is sent, too; but nothing will come of it. */
+export function sentNotice(verdict: unknown): 'ptt.sent' | 'ptt.silent' {
+  return verdict === 'silent_recording' ? 'ptt.silent' : 'ptt.sent'
+}
+
+export function refuseHeld(why: 'ptt.cancelled' | 'ptt.not_ready' | 'ptt.too_short'): undefined {
   SFX.cancel()
   toast(t(why))
 }

@@ -59,7 +59,8 @@ export async function pttUp(): Promise<void> {
     return reportVoiceError('not_ready', { hasStream: Boolean(tap), buf: blocks.length })
   }
   const samples = downTo16k(flatten(blocks), tap.rateHz)
-  if (acceptHeld(samples) && (await pushVoiceInput(samples)) && !hold) toast(t('ptt.sent'))
+  const notice = acceptHeld(samples)
+  if (notice && (await pushVoiceInput(samples)) && !hold) toast(t(notice))
 }
 
 export function pttCancelRec(): void {
@@ -100,6 +101,8 @@ function openTap(stream: MediaStream, blocks: Float32Array[]): Hold['tap'] {
         stopTracks(stream)
         source.disconnect()
         tap.disconnect()
+        // With a listener the engine would keep the node for good, and with it all that was recorded.
+        tap.onaudioprocess = null
         NA.recOff()
       },
     }

@@ -255,6 +255,14 @@ export default {
     es: 'El micrófono aún no está listo; mantén pulsado y espera un instante',
     ar: 'الميكروفون غير جاهز بعد، اضغط مطولًا وانتظر لحظة',
   },
+  'ptt.silent': {
+    zh: '几乎没有录到声音，麦克风静音了吗？',
+    en: 'Hardly any sound was recorded. Is the microphone muted?',
+    ko: '소리가 거의 녹음되지 않았어요. 마이크가 음소거되어 있나요?',
+    ru: 'Звука почти не слышно. Микрофон не выключен?',
+    es: 'Apenas se grabó sonido. ¿Está silenciado el micrófono?',
+    ar: 'لم يُسجَّل صوت يُذكر. هل الميكروفون مكتوم؟',
+  },
   'ptt.sent': { zh: '已发送…', en: 'Sent…', ko: '보냈어요…', ru: 'Отправлено…', es: 'Enviado…', ar: 'أُرسلت…' },
 
   'pickup.live': {
