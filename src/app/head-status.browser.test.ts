@@ -27,6 +27,7 @@ beforeEach(() => {
     agentStatusOf: () => undefined,
     callStatusText: () => '',
     getDashReceived: () => true,
+    onActivity() {},
     onConnChange() {},
   })
   initThinkLine({ el: line, setStatus, replaceStatus })

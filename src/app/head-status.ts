@@ -32,6 +32,8 @@ export interface HeadStatusDeps {
   /** The resting text: empty outside a call. */
   callStatusText(): HeadText
   getDashReceived(): boolean
+  /** What the assistant is doing may have changed. */
+  onActivity(): void
   /** What `connLine` says may have changed. */
   onConnChange(): void
 }
@@ -70,6 +72,7 @@ export function setStatus(text: HeadText): void {
   if (worded(text) !== activityText()) activityAt = Date.now()
   activity = text
   renderHead()
+  deps.onActivity()
 }
 
 /** Puts `next` in the place of one of these texts. What another writer has put there meanwhile is theirs. */

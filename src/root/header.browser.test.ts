@@ -41,6 +41,7 @@ beforeEach(() => {
     agentStatusOf: () => undefined,
     callStatusText: () => '',
     getDashReceived: () => true,
+    onActivity: nothing,
     onConnChange: nothing,
   })
   setActiveBrain('agent:a')

@@ -18,6 +18,8 @@ import { agentStatusMap, replyBooks, root } from '../state'
 
 const STALE_CHECK_MS = 2000
 
+let staleCheck = 0
+
 export function wireHeader(): void {
   const getDash = () => root.dash
   initBrainId(getDash)
@@ -31,18 +33,29 @@ export function wireHeader(): void {
     agentStatusOf: (thread) => agentStatusMap[agentIdOf(thread)],
     callStatusText: () => call.now?.callStatusText() ?? '',
     getDashReceived: () => root.dashReceived,
+    onActivity: watchStatus,
     onConnChange: showLineElsewhere,
   })
   initThinkLine({ el: byId('thinkline'), setStatus, replaceStatus })
   byId('speaktoggle').onclick = () => voiceSettings.use((block) => void block.toggleSpeak())
   onLangChange(showLineElsewhere)
-  setInterval(clearStaleStatus, STALE_CHECK_MS)
+  document.addEventListener('visibilitychange', watchStatus)
 }
 
 /** The home list and the settings page hide the header, and say for themselves how the line stands. */
 function showLineElsewhere(): void {
   renderMyComputersEntry()
   setText(byId('setpg-line'), connLine().text)
+}
+
+/** The check rests while the header says nothing, or nobody can read it. */
+function watchStatus(): void {
+  const needed = !document.hidden && (isThinking() || activityText() !== '')
+  if (needed) staleCheck ||= window.setInterval(clearStaleStatus, STALE_CHECK_MS)
+  else {
+    clearInterval(staleCheck)
+    staleCheck = 0
+  }
 }
 
 function clearStaleStatus(): void {
@@ -55,4 +68,5 @@ function clearStaleStatus(): void {
     agentBusy: agentStatusMap[agentIdOf(activeBrain)]?.busy === true,
   })
   if (stale) setStatus('')
+  watchStatus()
 }
