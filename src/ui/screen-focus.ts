@@ -1,8 +1,10 @@
 /**
  * A key that changes the screen vanishes with the old one. When the keyboard pressed it, the focus goes on to the new
- * screen. A tap moves nothing, so no on-screen keyboard comes up unasked.
+ * screen. A tap moves nothing, so no on-screen keyboard comes up unasked. And an Enter that is held too long presses
+ * nothing more, neither there nor where a dialog gives the focus back.
  */
 
+import { isTextEntry } from '@/util/space-talk'
 import { closestTo } from './dom'
 
 /** From a key to the first of these that is in sight. */
@@ -16,6 +18,13 @@ const WAYS: [key: string, ...onward: string[]][] = [
 export function initScreenFocus(): void {
   // On the window, so that the screen has changed by then.
   addEventListener('click', carryFocus)
+  addEventListener('keydown', endRepeat, { capture: true })
+}
+
+function endRepeat(key: KeyboardEvent): void {
+  if (!key.repeat || key.key !== 'Enter' || isTextEntry(document.activeElement)) return
+  key.preventDefault()
+  key.stopPropagation()
 }
 
 function carryFocus(click: MouseEvent): void {

@@ -1,4 +1,4 @@
-/** On the chat screen the space key is held to talk, wherever it has nothing to type. */
+/** On the chat screen the space key is held to talk, wherever it has nothing to type or to press. */
 
 import { overlayOpen } from '@/ui/dialog'
 import { isComposing } from '@/ui/dom'
@@ -10,9 +10,12 @@ import { CALLPTT } from './pickup'
 import { pttDown, pttUp } from './push-to-talk'
 
 let talking = false
+/** What the keyboard has reached keeps its space key. Whoever clicks it goes on talking. */
+let reached: Element | undefined
 
 export function listenToSpaceKey(): void {
   Object.assign(window, { __spaceTalk: { isTextEntry, spaceIntent } })
+  document.addEventListener('focusin', noteReached)
   document.addEventListener('keydown', onKeyDown)
   document.addEventListener('keyup', (key) => isSpace(key) && letGo())
   // The key's way up would go to another window.
@@ -21,7 +24,8 @@ export function listenToSpaceKey(): void {
 
 function onKeyDown(key: KeyboardEvent): void {
   if (!isSpace(key) || key.defaultPrevented || isComposing(key) || !spaceChatActive()) return
-  if (spaceIntent(document.activeElement, deps.ta) === 'type') return
+  const focused = document.activeElement
+  if (spaceIntent(focused, deps.ta) === 'type' || (focused && focused === reached)) return
   key.preventDefault()
   if (key.repeat || talking || pttRecording) return
   if (CALLPTT.isPtt()) talking = CALLPTT.press()
@@ -29,6 +33,11 @@ function onKeyDown(key: KeyboardEvent): void {
     talking = true
     void pttDown()
   }
+}
+
+function noteReached({ target }: FocusEvent): void {
+  const stop = target instanceof HTMLElement && target.tabIndex >= 0 && !target.matches('#log, #ta, #pttbar')
+  reached = stop && target.matches(':focus-visible') ? target : undefined
 }
 
 function letGo(): void {

@@ -16,7 +16,7 @@ interface Actions {
 /** A finger this far above the bar has changed its mind. */
 const SLIDE_UP_PX = 44
 
-/** The key names the mode that it leads to. */
+/** To the eye the key names the mode that it leads to. */
 export function pickupToggleAltKey(mode: Pickup) {
   return mode === 'ptt' ? 'pickup.live' : 'pickup.ptt'
 }
@@ -39,7 +39,9 @@ export function createControls(composeEl: HTMLElement, actions: Actions) {
     toggleKey.hidden = !inCall
     toggleKey.ariaPressed = String(ptt)
     toggleKey.dataset.icon = ptt ? 'wave' : 'waveoff'
-    toggleKey.title = toggleKey.ariaLabel = t(pickupToggleAltKey(mode))
+    toggleKey.title = t(pickupToggleAltKey(mode))
+    // Read with the state: "Hold to talk, pressed".
+    toggleKey.ariaLabel = t('pickup.ptt')
   }
 }
 
