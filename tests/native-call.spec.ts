@@ -49,7 +49,7 @@ test('a reload in a call: it is adopted with what was said meanwhile, and its en
   const connects = cloud.journal.of('connect').length
 
   await phone.reload()
-  await phone.shows({ running: true, pickup: '' })
+  await phone.shows({ running: true, pickup: 'live' })
   await phone.expectLine('runtime')
   expect(
     cloud.journal
@@ -72,6 +72,21 @@ test('a reload in a call: it is adopted with what was said meanwhile, and its en
   await phone.expectLine('page')
   expect(await phone.error()).toBe('')
   expect(await phone.calls('ackTerminalDiagnostics')).toEqual([{ sequence: 1 }])
+})
+
+test('a hold-to-talk call that outlives a reload can still be talked to', async ({ shell, cloud }) => {
+  const phone = await shell(ios)
+  await phone.open('assistant')
+  await phone.startCall()
+  await phone.tap('pickupToggle')
+  await phone.shows({ pickup: 'ptt' })
+  await phone.reload()
+  await phone.shows({ running: true, pickup: 'ptt' })
+  expect(await phone.status()).not.toContain('just speak')
+  await phone.tap('holdStart')
+  await phone.shows({ holding: true })
+  await phone.tap('holdEnd')
+  await cloud.until('audio_end')
 })
 
 test('a call of another account is not adopted', async ({ shell, cloud }) => {

@@ -48,7 +48,7 @@ export function callRuntime(shell: Shell, { platform, without = [] }: ShellOptio
     const { state, brain, uid, reason, generation } = call
     const flags = { active: active(), connected: connected(), speaking: state === 'speaking', terminal: reason !== '' }
     const ids = { _nativeGeneration: generation, _nativeRuntimeID: 'stand-in' }
-    return { state, brain, uid, reason, ...flags, ...ids, voiceRide: 'v1', replay: 'v1' }
+    return { state, brain, uid, reason, ...flags, ...ids, pickup: 'v1', voiceRide: 'v1', replay: 'v1' }
   }
 
   function setState(state: string): void {
@@ -129,7 +129,7 @@ export function callRuntime(shell: Shell, { platform, without = [] }: ShellOptio
           starting = { ready, fail }
         })
         emit('route', { output: 'speaker' })
-        return { ...snapshot(), native: true, state: 'ready', pickup: 'v1' }
+        return { ...snapshot(), native: true, state: 'ready' }
       },
       stopCall: () => stop('user'),
       ackEvents({ generation, sequence }) {

@@ -83,11 +83,12 @@ export function endStartGrace(): void {
   startBeganAt = 0
 }
 
-/** The shell's call has outlived a reload. How it picks up the voice is not known, so there is no key for that. */
-export function showAdoptedCall(): void {
+/** The shell's call has outlived a reload, and with it the way in which it picks up the voice. */
+export function showAdoptedCall(pickup: string): void {
   setRunning(true)
   setNativeCallRunning(true)
   setStarting(false)
+  CALLPTT.callStarted({ native: true, pickup })
   updateOrb()
   void keepAwake()
 }

@@ -79,9 +79,9 @@ async function adopt(): Promise<boolean | undefined> {
   if (!second.active && isOf(claimed, second)) return endWith(second)
   if (!runsAs(claimed, second)) return undefined
 
-  claimed.receipts = { ...second.receipts, pickup: '' }
+  claimed.receipts = second.receipts
   switchToBrain(second.brain)
-  showAdoptedCall()
+  showAdoptedCall(second.receipts.pickup)
   claimed.frames.hydrate([...first.frames, ...second.frames])
   applyNativeSnapshotState(claimed, second)
   return true
