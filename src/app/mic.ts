@@ -58,7 +58,8 @@ export async function refreshMics(): Promise<void> {
   const devices = await navigator.mediaDevices?.enumerateDevices().catch(() => undefined)
   if (!deps || !devices) return
   const { micSel, nativeOwns } = deps
-  const inputs = devices.filter(({ kind }) => kind === 'audioinput')
+  // Until access is granted they have no ids, and none can be chosen.
+  const inputs = devices.filter(({ kind, deviceId }) => kind === 'audioinput' && deviceId)
   const options = inputs.map(({ deviceId, label }, at) => {
     return h('option', { value: deviceId }, label || t('mic.label', { n: at + 1 }))
   })
@@ -66,8 +67,7 @@ export async function refreshMics(): Promise<void> {
 
   const listed = inputs.some(({ deviceId }) => deviceId === micId)
   micSel.value = listed ? micId : ''
-  // Until access is granted the devices have no ids, which says nothing about the chosen one.
-  if (!listed && inputs.some(({ deviceId }) => deviceId)) micId = ''
+  if (!listed && inputs.length > 0) micId = ''
   micSel.disabled = changing || nativeOwns()
   micSel.closest('.grp')?.toggleAttribute('hidden', nativeOwns() || inputs.length < 2)
 }

@@ -18,7 +18,7 @@ import { wsSend } from '@/net/ws'
 import { pullDashOnShow } from '@/ui/dash-pull'
 import { byId } from '@/ui/dom'
 import { initMeTab, syncMeTab } from '@/ui/metab'
-import { me, nativeUpdate, ownKey, work } from '../blocks'
+import { call, me, nativeUpdate, ownKey, work } from '../blocks'
 import { showConsent } from '../consent'
 import { getComputers } from '../roster'
 import { root } from '../state'
@@ -43,7 +43,10 @@ export function wireSettings(): void {
     onApis: () => me.use((block) => block.onApis()),
     onFeedback: () => me.use((block) => block.onFeedback()),
     shellVerSuffix: () => nativeUpdate.now?.shellVerSuffix() ?? '',
-    onSettings: () => pullDashOnShow(wsSend),
+    onSettings() {
+      pullDashOnShow(wsSend)
+      void call.now?.refreshMics()
+    },
   })
   onAccountChange(syncMeTab)
   onLangChange(syncMeTab)
