@@ -97,6 +97,40 @@ test('talking over a reply silences it, and a hang-up in mid-sentence sends noth
   expect(await phone.page.locator('#log .bubble.me').count()).toBe(1)
 })
 
+test('each sentence goes to the thread that was open when it was spoken', async ({ device, cloud }) => {
+  cloud.script(() => {})
+  cloud.hear('for the assistant', 'for Nova')
+  const phone = await caller(device)
+  await phone.startCall()
+  await phone.mic.speak()
+  await phone.open('agent:nova')
+  await phone.mic.speak()
+  await phone.bubble('for Nova').waitFor()
+  expect(cloud.me.entries.map(({ brain, text }) => [brain, text])).toEqual([
+    ['assistant', 'for the assistant'],
+    ['agent:nova', 'for Nova'],
+  ])
+  expect(cloud.journal.frames('utterance_group_end')).toMatchObject([
+    { segs: 1, brain: 'assistant' },
+    { segs: 1, brain: 'agent:nova' },
+  ])
+})
+
+test('a hold that recorded silence says so, in a call and outside one', async ({ device, cloud }) => {
+  const desktop = await caller(device, { size: 'desktop', storage: { ew_call_pickup: 'ptt' } })
+  const { page, mic } = desktop
+  await mic.mute()
+  for (const inCall of [false, true]) {
+    if (inCall) await desktop.startCall()
+    await page.keyboard.down('Space')
+    await expect.poll(mic.open).toBe(1)
+    await mic.speak()
+    await page.keyboard.up('Space')
+    await cloud.until('noinput')
+    await expect.poll(desktop.toast).toContain('Is the microphone muted?')
+  }
+})
+
 test('in hold-to-talk the microphone is on only while the bar is held', async ({ device, cloud }) => {
   cloud.script(() => {})
   const phone = await caller(device)
@@ -129,7 +163,7 @@ test('in hold-to-talk the microphone is on only while the bar is held', async ({
   await phone.button.click()
   await phone.startCall()
   expect([await mic.open(), await page.isVisible('#pttbar')]).toEqual([0, true])
-  await page.getByRole('button', { name: 'Always on' }).click()
+  await page.getByRole('button', { name: 'Hold to talk', pressed: true }).click()
   await page.locator('#talkbar.rec').waitFor()
 })
 
@@ -157,6 +191,38 @@ test('the space key talks where it has nothing to type', async ({ device, cloud 
   await desktop.startCall()
   await talk(() => page.keyboard.up('Space'))
   expect(await desktop.label()).toBe('● End call (in call)')
+})
+
+test('a key that the keyboard has reached keeps its Space, and an Enter held too long presses nothing more', async ({
+  device,
+}) => {
+  const { page, mic, label, row, button, backToList, expectIdle } = await caller(device, { size: 'desktop' })
+  await backToList()
+  await row('agent:nova').focus()
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Shift+Tab')
+  await page.keyboard.down('Enter')
+  await expect.poll(() => button.evaluate((el) => el === document.activeElement)).toBe(true)
+  await page.keyboard.down('Enter')
+  await page.keyboard.up('Enter')
+  expect([await label(), await mic.asked()]).toEqual(['Start call', []])
+
+  await page.keyboard.press('Space')
+  await page.locator('#talkbar.live').waitFor()
+  await page.keyboard.press('Space')
+  await expectIdle()
+  expect(await mic.asked()).toHaveLength(1)
+})
+
+test('the microphone can be chosen before the first call', async ({ device }) => {
+  const phone = await caller(device)
+  await phone.page.evaluate(() => microphone.devices.push('headset'))
+  await openSettings(phone)
+  await phone.page.locator('#mic').selectOption('headset')
+  await phone.page.click('#metab-back-chat')
+  await phone.open('assistant')
+  await phone.startCall()
+  expect(await phone.mic.asked()).toEqual(['headset'])
 })
 
 test('a tap that comes before its block shows at once, and starts one call', async ({ device }) => {

@@ -17,7 +17,7 @@ function listen() {
   const stream = callVadStream({
     group: createTurnGroup(() => `g${++groups}`),
     allowed: () => world.allowed,
-    closeGroup: (group) => closed.push(group),
+    closeGroup: (group) => group && closed.push(group),
     speaking: () => world.audible,
     interrupt,
     failed,
@@ -46,7 +46,7 @@ function listen() {
       stream.onFrameProcessed(heard, frame)
       if (heard.event === 'start') stream.onSpeechStart()
       if (heard.event === 'misfire') stream.onVADMisfire()
-      if (heard.event === 'end') void stream.onSpeechEnd(heard.audio)
+      if (heard.event === 'end') void stream.onSpeechEnd()
     }
   }
   return { world, uploads, closed, interrupt, failed, stream, hear }
@@ -86,6 +86,27 @@ test.each([
   expect(closed).toHaveLength(groups.length - 1)
   hear([200, QUIET])
   expect(closed.map(({ segs }) => segs)).toEqual(groups)
+})
+
+test('a ninth sentence begins a new group', () => {
+  const { hear, closed, uploads } = listen()
+  for (let n = 0; n < 9; n++) hear([15, HOT], [40, QUIET])
+  expect([closed, uploads.at(-1)?.group]).toEqual([[{ utteranceGroupId: 'g1', segs: 8 }], 'g2'])
+})
+
+test('words in one breath are divided where they change their addressee', () => {
+  const { hear, closed, uploads, stream } = listen()
+  hear([20, HOT])
+  stream.divide()
+  expect([closed, uploads]).toEqual([
+    [{ utteranceGroupId: 'g1', segs: 1 }],
+    [{ group: 'g1', frames: range(0, 19), end: 20 }],
+  ])
+  // Longer than the pause that ends a group: it is still one sentence.
+  hear([100, HOT], [40, QUIET])
+  expect([closed.length, uploads[1]]).toEqual([1, { group: 'g2', frames: range(20, 140), end: 121 }])
+  hear([60, QUIET])
+  expect(closed[1]).toEqual({ utteranceGroupId: 'g2', segs: 1 })
 })
 
 test('a cancelled utterance leaves nothing for the next one', () => {

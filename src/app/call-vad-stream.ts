@@ -3,6 +3,7 @@
  * it has lasted long enough to be speech, it interrupts the assistant and streams out while the user is still talking.
  */
 
+import { flatten } from '@/util/pcm'
 import { FRAME_MS, QUIET_BELOW } from '@/util/segmenter'
 import {
   type ClosedGroup,
@@ -10,7 +11,6 @@ import {
   ONSET_THRESHOLD,
   SENT_TAIL_FRAMES,
   type TurnGroup,
-  trimEndTail,
 } from '@/util/speech-onset'
 
 interface Upload {
@@ -24,7 +24,7 @@ export interface VadStreamDeps {
   group: TurnGroup
   /** Whether what the detector hears is for continuous listening, in a call that still runs. */
   allowed(): boolean
-  closeGroup(closed: ClosedGroup): void
+  closeGroup(closed: ClosedGroup | null): void
   /** Whether the assistant is audible. */
   speaking(): boolean
   interrupt(): void
@@ -42,6 +42,7 @@ export function callVadStream(deps: VadStreamDeps) {
   const { group } = deps
   const onset = createSpeechOnset()
   let upload: Upload | undefined
+  let sent: Float32Array[] = []
   /** Not sent, or not yet: the pre-roll before the commit, the rest of a long pause after it. */
   let held: Float32Array[] = []
   let lastSpeechAt: number | undefined
@@ -53,33 +54,45 @@ export function callVadStream(deps: VadStreamDeps) {
     if (voiced) lastSpeechAt = performance.now()
     quietFrames = voiced ? 0 : quietFrames + 1
     const closed = group.tick(FRAME_MS, isSpeech >= ONSET_THRESHOLD)
-    if (closed) deps.closeGroup(closed)
+    deps.closeGroup(closed)
 
     held.push(frame)
     if (!upload && onset.hotFrames === 0 && held.length > PRE_ROLL_FRAMES) held.shift()
     if (onset.frame(isSpeech, deps.speaking()) === 'commit') {
       deps.interrupt()
+      group.speechStarted()
+      deps.closeGroup(group.takeFull())
       upload = deps.begin(group.stamp())
       deps.listening()
     }
     if (!upload || quietFrames > SENT_TAIL_FRAMES) return
     for (const waiting of held) upload.frame(waiting, lastSpeechAt)
-    held.length = 0
+    sent.push(...held.splice(0))
   }
 
   function onSpeechStart(): void {
     if (deps.allowed()) group.speechStarted()
   }
 
-  async function onSpeechEnd(audio: Float32Array): Promise<void> {
-    const finished = deps.allowed() ? upload : undefined
-    if (!finished) return cancel()
+  async function onSpeechEnd(): Promise<void> {
+    if (!upload || !deps.allowed()) return cancel()
+    deps.thinking()
+    const delivered = await finish(upload)
+    // By now the user may be in the middle of the next sentence.
+    if (!delivered && !upload && deps.allowed()) deps.failed()
+  }
+
+  /** What follows is said to somebody else, even without a pause. */
+  function divide(): void {
+    if (upload) void finish(upload)
+    deps.closeGroup(group.reset())
+  }
+
+  function finish(finished: Upload): Promise<boolean> {
+    const audio = flatten(sent)
     group.finishStream()
     clear()
-    deps.thinking()
-    const sent = await finished.finish(trimEndTail(audio))
-    // By now the user may be in the middle of the next sentence.
-    if (!sent && !upload && deps.allowed()) deps.failed()
+    return finished.finish(audio)
   }
 
   /** Drops the segment in progress without a word. */
@@ -93,9 +106,10 @@ export function callVadStream(deps: VadStreamDeps) {
     onset.segmentEnd()
     upload = lastSpeechAt = undefined
     held = []
+    sent = []
     quietFrames = 0
   }
 
   const streaming = () => upload !== undefined
-  return { streaming, onFrameProcessed, onSpeechStart, onVADMisfire: cancel, onSpeechEnd, cancel }
+  return { streaming, onFrameProcessed, onSpeechStart, onVADMisfire: cancel, onSpeechEnd, cancel, divide }
 }

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { t } from '@/i18n'
-import { createDetector, type Detector } from '@/net/detector'
+import { createDetector } from '@/net/detector'
 import { ctxDead, getCtx } from '@/ui/audio-context'
 import { h } from '@/ui/dom'
 import { initNotify } from '@/ui/notify'
@@ -42,15 +42,32 @@ initCall({
 const notes = () =>
   asList(parseJson(localStorage.getItem('uvra_native_terminal_diagnostics_v1'))).map((row) => asRecord(row).step)
 
-/** The next detector, which arrives when the test says so. */
+/** The next detector. It has its microphone when the test grants it, and listens when the test says so. */
 function slowDetector() {
-  const detector = { start: async () => {}, pause: nothing, destroy: vi.fn() }
-  let arrive = nothing
-  const arriving = new Promise<Detector>((resolve) => {
-    arrive = () => resolve(detector)
+  const [microphone, ears] = [gate(), gate()]
+  const destroy = vi.fn()
+  vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockReturnValue(microphone.passed.then(() => new MediaStream()))
+  vi.mocked(createDetector).mockImplementationOnce(({ getStream }) => ({
+    start: () => Promise.all([getStream(), ears.passed]).then(nothing),
+    pause: nothing,
+    destroy,
+  }))
+  return {
+    destroy,
+    grant: microphone.open,
+    arrive() {
+      microphone.open()
+      ears.open()
+    },
+  }
+}
+
+function gate() {
+  let open = nothing
+  const passed = new Promise<void>((resolve) => {
+    open = resolve
   })
-  vi.mocked(createDetector).mockReturnValueOnce(arriving)
-  return { ...detector, arrive }
+  return { passed, open }
 }
 
 beforeEach(async () => {
@@ -82,9 +99,12 @@ test('a second tap waits 3.5 s, then begins again, and what the first one brings
   expect(notes()).toEqual(['starting_grace', 'starting_forced_reset', 'stale_generation'])
 })
 
-test('a microphone that takes 12 s fails the start, and is let go when it comes', async () => {
+test('a microphone that takes 12 s fails the start, but for the time in which permission is asked', async () => {
   const late = slowDetector()
   void startVoice()
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect([errorLine.textContent, orb.ariaLabel]).toEqual(['', t('talk.starting')])
+  late.grant()
   await vi.advanceTimersByTimeAsync(12_000)
   expect([errorLine.textContent, orb.ariaLabel, orb.className]).toEqual([t('err.start_slow'), t('talk.start'), ''])
   late.arrive()

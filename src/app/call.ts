@@ -19,6 +19,7 @@ import { initPickup } from './call/pickup'
 import { listenToSpaceKey } from './call/space-key'
 import { endStartGrace, startVoice } from './call/start'
 import { hangUp, stopForBackground, stopVoice } from './call/stop'
+import { webCall } from './call/web-call'
 import { running, setWasRunning, wasRunning } from './call-state'
 import './call/call.css'
 
@@ -45,6 +46,10 @@ export async function restartCall(): Promise<boolean> {
   if (!(await stopVoice())) return false
   await startVoice()
   return running
+}
+
+export function followThread(): void {
+  webCall?.followThread()
 }
 
 export function onPageHidden(): void {

@@ -2,9 +2,13 @@ import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import speechUrl from '../../tests/support/speech.wav?url'
 import { createDetector, type DetectorOptions, loadDetector } from './detector'
+import { closeEar, wakeEar } from './detector/ear'
 import { forgetFiles } from './detector/files'
 
-afterEach(forgetFiles)
+afterEach(() => {
+  closeEar(wakeEar())
+  forgetFiles()
+})
 
 /** A detector at a microphone that the test speaks into. */
 async function listen(more: Partial<DetectorOptions> = {}) {
@@ -17,10 +21,9 @@ async function listen(more: Partial<DetectorOptions> = {}) {
   const buffer = await room.decodeAudioData(await (await fetch(speechUrl)).arrayBuffer())
   const tracks: MediaStreamTrack[] = []
   const events: string[] = []
-  const heard = { frames: 0, seconds: 0 }
-  const context = new AudioContext()
-  const detector = await createDetector({
-    context,
+  const heard = { frames: 0 }
+  const { context } = wakeEar()
+  const detector = createDetector({
     async getStream() {
       const microphone = new MediaStreamAudioDestinationNode(room)
       mix.connect(microphone)
@@ -30,10 +33,7 @@ async function listen(more: Partial<DetectorOptions> = {}) {
     onFrameProcessed: () => heard.frames++,
     onSpeechStart: () => events.push('start'),
     onVADMisfire: () => events.push('misfire'),
-    onSpeechEnd(audio) {
-      events.push('end')
-      heard.seconds = audio.length / 16_000
-    },
+    onSpeechEnd: () => events.push('end'),
     onBroken: (why) => events.push(`broken ${why}`),
     ...more,
   })
@@ -41,17 +41,18 @@ async function listen(more: Partial<DetectorOptions> = {}) {
     detector.destroy()
     await room.close()
   })
+  await detector.start()
   function speak(): void {
     const source = new AudioBufferSourceNode(room, { buffer })
     source.connect(mix)
     source.start()
   }
   const microphones = () => tracks.map(({ readyState }) => readyState)
-  return { detector, context, tracks, microphones, events, heard, speak, spokenSec: buffer.duration }
+  return { detector, context, tracks, microphones, events, heard, speak }
 }
 
-test('after a pause it takes a new microphone, and hands over a sentence whole', async () => {
-  const { detector, microphones, events, heard, speak, spokenSec } = await listen()
+test('after a pause it takes a new microphone, and hears the next sentence', async () => {
+  const { detector, microphones, events, heard, speak } = await listen()
   await expect.poll(() => heard.frames).toBeGreaterThan(0)
   detector.pause()
   const framesAtPause = heard.frames
@@ -60,7 +61,37 @@ test('after a pause it takes a new microphone, and hands over a sentence whole',
 
   speak()
   await expect.poll(() => events).toEqual(['start', 'end'])
-  expect(heard.seconds).toBeGreaterThan(spokenSec)
+})
+
+test('all calls share one context and one worker, which sleep in between', async () => {
+  const posting = vi.spyOn(Worker.prototype, 'postMessage')
+  const first = await listen()
+  first.detector.destroy()
+  await expect.poll(() => first.context.state).toBe('suspended')
+
+  const second = await listen()
+  // A late word from the first call changes nothing.
+  first.detector.destroy()
+  second.speak()
+  await expect.poll(() => second.events).toEqual(['start', 'end'])
+  expect([second.context === first.context, new Set(posting.mock.contexts).size]).toEqual([true, 1])
+})
+
+test('a microphone without sound is lost after a while, though its track lives on', async () => {
+  const { tracks, events, microphones } = await listen()
+  const mute = (muted: boolean) => {
+    Object.defineProperty(tracks[0], 'muted', { value: muted, configurable: true })
+    tracks[0]?.dispatchEvent(new Event(muted ? 'mute' : 'unmute'))
+  }
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  mute(true)
+  mute(false)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(events).toEqual([])
+  mute(true)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect([events, microphones()]).toEqual([['broken track'], ['ended']])
 })
 
 test('a microphone that arrives after the pause is closed at once', async () => {
@@ -72,11 +103,14 @@ test('a microphone that arrives after the pause is closed at once', async () => 
   expect(microphones()).toEqual(['ended', 'ended'])
 })
 
-test.each(['track', 'context'])('it says once that it lost its %s, and leaves nothing open', async (what) => {
+test.each([
+  ['track', 'suspended'],
+  ['context', 'closed'],
+])('it says once that it lost its %s, and leaves nothing open', async (what, state) => {
   const { context, tracks, microphones, events } = await listen()
   if (what === 'track') tracks[0]?.dispatchEvent(new Event('ended'))
   else await context.close()
-  await expect.poll(() => [events, microphones(), context.state]).toEqual([[`broken ${what}`], ['ended'], 'closed'])
+  await expect.poll(() => [events, microphones(), context.state]).toEqual([[`broken ${what}`], ['ended'], state])
 })
 
 test('a worker that dies is told once, and leaves nothing open', async () => {

@@ -3,31 +3,28 @@
  * Microphone → worklet (frames of 32 ms at 16 kHz) → worker (model and segments) → the callbacks below.
  */
 
-import { t } from '@/i18n'
 import type { Heard } from '@/util/segmenter'
-import { within } from '@/util/wait'
-import { reportClientError } from './client-error'
-import { forgetFiles, loadDetector } from './detector/files'
-import { PROCESSOR } from './detector/names'
+import { sleep, within } from '@/util/wait'
+import { closeEar, partsOf, wakeEar } from './detector/ear'
+import { loadDetector } from './detector/files'
 
 export { loadDetector }
 
 export interface DetectorOptions {
-  /** One that was made inside the user's tap. It becomes the detector's own, and is closed with it. */
-  context?: AudioContext
-  /** Asked at the start, and again at each start after a pause. */
+  /** Asked at each start. */
   getStream(): Promise<MediaStream>
   /** Comes before the event that the same frame causes. The frame may be kept. */
   onFrameProcessed(probability: { isSpeech: number }, frame: Float32Array): void
   onSpeechStart(): void
   /** The segment held too little speech. */
   onVADMisfire(): void
-  onSpeechEnd(audio: Float32Array): unknown
+  onSpeechEnd(): unknown
   /** It hears no more, and has destroyed itself. */
   onBroken(why: 'context' | 'worker' | 'track'): void
 }
 
 export interface Detector {
+  /** Listens once it resolves, unless it was paused meanwhile. When it rejects, the microphone is off. */
   start(): Promise<void>
   /** Turns the microphone off. The segment in progress and the frames on their way are dropped without a word. */
   pause(): void
@@ -40,15 +37,13 @@ interface Stretch {
   begun: Promise<void>
 }
 
-/** A change of headset halts the context for a moment; one that stays halted for this long has failed. */
+/** A change of headset halts the sound for a moment; what stays halted for this long has failed. */
 const RESUME_MS = 4000
 
-/** Listens once it resolves. When it rejects, nothing is left open. */
-export async function createDetector(options: DetectorOptions): Promise<Detector> {
-  const files = await loadDetector()
-  const worker = new Worker(files.worker)
-  const context = options.context ?? new AudioContext()
-  const parts = Promise.all([startWorklet(context, files.worklet), startWorker(worker, files.weights)])
+/** Call it inside the user's tap: only there does an iPhone let audio begin. */
+export function createDetector(options: DetectorOptions): Detector {
+  const ear = wakeEar()
+  const { context } = ear
   let stretch: Stretch | undefined
   let destroyed = false
 
@@ -66,8 +61,11 @@ export async function createDetector(options: DetectorOptions): Promise<Detector
   }
 
   async function listen(ended: AbortSignal): Promise<void> {
-    const [stream, [framer]] = await Promise.all([openMicrophone(ended), parts])
-    if (!(await runs(context))) throw new Error('The audio context does not run')
+    const [stream, [framer, worker]] = await Promise.all([openMicrophone(ended), partsOf(ear)])
+    if (!(await runs(context))) {
+      if (!ended.aborted) closeEar(ear)
+      throw new Error('The audio context does not run')
+    }
     if (ended.aborted) return
 
     const frames = new MessageChannel()
@@ -88,6 +86,13 @@ export async function createDetector(options: DetectorOptions): Promise<Detector
     for (const track of stream.getTracks()) {
       if (track.readyState === 'ended') throw new Error('The microphone is gone')
       track.addEventListener('ended', () => breakDown('track'), whileListening)
+      // Safari leaves the track alive when it takes the sound away.
+      const checkSound = async () => {
+        if (track.muted) await sleep(RESUME_MS)
+        if (track.muted && !ended.aborted) breakDown('track')
+      }
+      track.addEventListener('mute', () => void checkSound(), whileListening)
+      void checkSound()
     }
   }
 
@@ -106,7 +111,7 @@ export async function createDetector(options: DetectorOptions): Promise<Detector
     if (ended.aborted) return
     if (heard.event === 'start') options.onSpeechStart()
     else if (heard.event === 'misfire') options.onVADMisfire()
-    else if (heard.event === 'end') options.onSpeechEnd(heard.audio)
+    else if (heard.event === 'end') options.onSpeechEnd()
   }
 
   function pause(): void {
@@ -115,58 +120,23 @@ export async function createDetector(options: DetectorOptions): Promise<Detector
   }
 
   function destroy(): void {
-    if (destroyed) return
     destroyed = true
     pause()
-    worker.terminate()
-    if (context.state !== 'closed') context.close().catch((error) => console.warn('[detector]', error))
+    // A later call has it.
+    if (ear.onBroken !== breakDown) return
+    ear.onBroken = undefined
+    context.suspend().catch(() => {})
   }
 
   function breakDown(why: 'context' | 'worker' | 'track'): void {
     if (destroyed) return
     destroy()
+    if (why !== 'track') closeEar(ear)
     options.onBroken(why)
   }
 
-  try {
-    await start()
-  } catch (error) {
-    destroy()
-    throw error
-  }
-  const [framer] = await parts
-  framer.onprocessorerror = () => breakDown('context')
-  worker.onerror = (event) => {
-    // Left alone it would reach the page's error bar as well.
-    event.preventDefault()
-    reportClientError('vad_worker_error', { message: event.message })
-    breakDown('worker')
-  }
+  ear.onBroken = breakDown
   return { start, pause, destroy }
-}
-
-async function startWorklet(context: AudioContext, script: string): Promise<AudioWorkletNode> {
-  await context.audioWorklet.addModule(script).catch(() => Promise.reject(unusableFiles()))
-  const framer = new AudioWorkletNode(context, PROCESSOR, { channelCount: 1, channelCountMode: 'explicit' })
-  // It puts out silence; but not every browser runs a node that leads nowhere.
-  framer.connect(context.destination)
-  return framer
-}
-
-function startWorker(worker: Worker, weights: Blob): Promise<unknown> {
-  return new Promise((ready, fail) => {
-    worker.onmessage = ready
-    worker.onerror = (event) => {
-      event.preventDefault()
-      fail(unusableFiles())
-    }
-    weights.arrayBuffer().then((bytes) => worker.postMessage(bytes, [bytes]), fail)
-  })
-}
-
-function unusableFiles(): Error {
-  forgetFiles()
-  return new Error(t('vad.lib_fail'))
 }
 
 async function runs(context: AudioContext): Promise<boolean> {

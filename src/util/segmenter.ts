@@ -1,14 +1,15 @@
 /** Cuts what the microphone hears into segments of speech, frame by frame. */
 
-import { flatten, VOICE_RATE_HZ } from './pcm'
+import { VOICE_RATE_HZ } from './pcm'
 import { FRAME_SAMPLES, type SpeechModel } from './speech-model'
 
 /** What one frame was, and what it caused. */
-export type Heard = { isSpeech: number; frame: Float32Array } & (
-  | { event?: 'start' | 'misfire' }
-  /** `audio` is the whole segment: a short lead-in, the speech, and the silence that ended it. */
-  | { event: 'end'; audio: Float32Array }
-)
+export interface Heard {
+  isSpeech: number
+  frame: Float32Array
+  /** A segment has begun, or ended. One with too little speech was none. */
+  event?: 'start' | 'misfire' | 'end'
+}
 
 export { FRAME_SAMPLES }
 export const FRAME_MS = (1000 * FRAME_SAMPLES) / VOICE_RATE_HZ
@@ -21,7 +22,6 @@ const framesIn = (ms: number) => Math.floor(ms / FRAME_MS)
 
 const END_SILENCE_FRAMES = framesIn(END_SILENCE_MS)
 const MIN_SPEECH_FRAMES = framesIn(400)
-const LEAD_IN_FRAMES = framesIn(250)
 
 /**
  * A model that has listened for long grows slow to notice a voice, and first words are lost. So it forgets after
@@ -30,9 +30,7 @@ const LEAD_IN_FRAMES = framesIn(250)
 const STILL_UP_TO = 0.1
 const FORGET_AFTER_FRAMES = framesIn(2000)
 
-/** The frames are kept, not copied. */
 export function createSegmenter(model: SpeechModel): (frame: Float32Array) => Heard {
-  let frames: Float32Array[] = []
   /** Above 0 exactly while a segment is in progress. */
   let speechFrames = 0
   let quietFrames = 0
@@ -44,28 +42,25 @@ export function createSegmenter(model: SpeechModel): (frame: Float32Array) => He
   }
 
   function wait(isSpeech: number): void {
-    if (frames.length > LEAD_IN_FRAMES) frames.shift()
     stillFrames = isSpeech <= STILL_UP_TO ? stillFrames + 1 : 0
     if (stillFrames === FORGET_AFTER_FRAMES) forget()
   }
 
-  function finish() {
-    const audio = speechFrames >= MIN_SPEECH_FRAMES && flatten(frames)
-    frames = []
+  function finish(): 'misfire' | 'end' {
+    const event = speechFrames >= MIN_SPEECH_FRAMES ? 'end' : 'misfire'
     speechFrames = 0
     forget()
-    return audio ? ({ event: 'end', audio } as const) : ({ event: 'misfire' } as const)
+    return event
   }
 
   model.forget()
   return (frame) => {
     const isSpeech = model.hear(frame)
-    frames.push(frame)
     if (isSpeech >= SPEECH_ABOVE) {
       quietFrames = 0
       if (++speechFrames === 1) return { isSpeech, frame, event: 'start' }
     } else if (speechFrames === 0) wait(isSpeech)
-    else if (isSpeech < QUIET_BELOW && ++quietFrames === END_SILENCE_FRAMES) return { isSpeech, frame, ...finish() }
+    else if (isSpeech < QUIET_BELOW && ++quietFrames === END_SILENCE_FRAMES) return { isSpeech, frame, event: finish() }
     return { isSpeech, frame }
   }
 }

@@ -1,6 +1,6 @@
 /** Three decisions about the detector's frames: when a sound has become speech, where it ends, and what belongs together. */
 
-import { END_SILENCE_MS, FRAME_MS, FRAME_SAMPLES, SPEECH_ABOVE } from './segmenter'
+import { SPEECH_ABOVE } from './segmenter'
 
 /** A frame whose speech probability reaches this is hot. */
 export const ONSET_THRESHOLD = SPEECH_ABOVE
@@ -12,6 +12,8 @@ export const ONSET_SPEAKING_FRAMES = 14
 export const SENT_TAIL_FRAMES = 21
 /** A shorter pause is somebody thinking. */
 export const TURN_END_SILENCE_MS = 2500
+/** The cloud joins no more than this into one turn. */
+const GROUP_SEGMENTS_MAX = 8
 
 export interface ClosedGroup {
   utteranceGroupId: string
@@ -48,12 +50,6 @@ export function createSpeechOnset() {
   }
 }
 
-/** A view of a finished segment without the silence that only the detector needed. */
-export function trimEndTail(audio: Float32Array, endSilenceMs = END_SILENCE_MS): Float32Array {
-  const extra = (Math.floor(endSilenceMs / FRAME_MS) - SENT_TAIL_FRAMES) * FRAME_SAMPLES
-  return extra > 0 && audio.length > extra + FRAME_SAMPLES ? audio.subarray(0, audio.length - extra) : audio
-}
-
 /** Gives the segments of one turn one id, and says once when the pause after them has grown too long. */
 export function createTurnGroup(newId: () => string) {
   let open: ClosedGroup | null = null
@@ -88,6 +84,8 @@ export function createTurnGroup(newId: () => string) {
       inSegment = false
       silenceMs = tailMs
     },
+    /** Before the next segment: a group that can take no more. */
+    takeFull: () => (open && open.segs >= GROUP_SEGMENTS_MAX ? close() : null),
     /** Counts a segment into the open group, or opens one. */
     stamp(): string {
       open ??= { utteranceGroupId: newId(), segs: 0 }

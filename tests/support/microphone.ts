@@ -13,6 +13,7 @@ interface PageMicrophone {
   hum(hz: number, seconds: number): Promise<void>
   live(): MediaStreamTrack[]
   unplug(): void
+  mute(): void
   /** The name of the error that every request fails with, or the empty text. */
   failure: string
   /** The requests that wait for the user's answer, while the browser asks. */
@@ -49,6 +50,8 @@ export async function plugMicrophone({ page }: { page: Page }) {
     open: () => page.evaluate(() => microphone.live().length),
     /** The device goes away under the streams that are open. */
     unplug: () => page.evaluate(() => microphone.unplug()),
+    /** From now on it puts out silence. */
+    mute: () => page.evaluate(() => microphone.mute()),
     /** From now on a request fails with an error of this name; the empty text ends that. */
     failWith: (failure: string) => page.evaluate((failure) => void Object.assign(microphone, { failure }), failure),
     /** From now on a request waits, as it does while the browser asks for permission. */
@@ -113,6 +116,9 @@ function installMicrophone(wavInBase64: string): void {
       voice.stop()
       // A graph that runs costs a thread of its own.
       await ctx.suspend()
+    },
+    mute() {
+      enterRoom().air.gain.value = 0
     },
     unplug() {
       for (const track of microphone.live()) {

@@ -3,6 +3,7 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { t } from '@/i18n'
+import { closeEar, wakeEar } from '@/net/detector/ear'
 import { forgetFiles } from '@/net/detector/files'
 import { h } from '@/ui/dom'
 import { runWipeStep } from '@/util/wipe'
@@ -67,6 +68,8 @@ beforeAll(async () => {
 
 beforeEach(() => {
   tracks = []
+  // Each call is the first.
+  closeEar(wakeEar())
   forgetFiles()
   vi.mocked(blockIfNotLoggedIn).mockReturnValue(false)
   vi.mocked(blockIfNoConsent).mockReturnValue(false)

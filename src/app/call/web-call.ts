@@ -1,20 +1,19 @@
 /** What one call on the page holds. It exists from the tap on, so that a stop at any moment finds all there is to end. */
 
 import { t } from '@/i18n'
-import { createDetector, type Detector, loadDetector } from '@/net/detector'
+import { createDetector, loadDetector } from '@/net/detector'
 import { newClientMessageId } from '@/net/message-id'
 import { wsSend } from '@/net/ws'
 import { pushOrbAudio, setOrbState } from '@/ui/orb'
 import { recOff, recOn } from '@/ui/rec-indicator'
 import { SFX } from '@/ui/sfx'
 import { waitForVad, withTimeout } from '@/util/async-wait'
-import { mayFail } from '@/util/attempt'
 import { createTurnGroup, type TurnGroup } from '@/util/speech-onset'
 import { sendGroupEnd } from '@/util/voice-group-end'
 import { running, voiceStartGeneration } from '../call-state'
 import { callVadStream } from '../call-vad-stream'
 import { setStatus, showPhase, showsPhase } from '../head-status'
-import { getMicStream, requireMicrophoneAccess, stopTracks } from '../mic'
+import { getMicStream, requireMicrophoneAccess } from '../mic'
 import { aiIsSpeaking, interruptLiveSpeech } from '../playback'
 import { beginContinuousVoice, closeContinuousGroup } from '../voice-uplink'
 import { createDeafProbe } from './deafness'
@@ -28,8 +27,12 @@ export interface WebCall {
   setMic(on: boolean): void
   /** Hold-to-talk takes over. An upload left open would keep every later message waiting. */
   leaveContinuous(): void
+  /** What was said so far stays with the thread that was open, and what follows belongs to the next. */
+  followThread(): void
 }
 
+/** The first call asks for permission, and the person may have to read. */
+const PERMISSION_MS = 120_000
 const MIC_START_MS = 12_000
 
 export let webCall: WebCall | undefined
@@ -37,57 +40,51 @@ let close: (() => void) | undefined
 
 /** Call it inside the user's tap: only there does an iPhone let audio begin. */
 export function openWebCall(generation: number): WebCall {
-  const context = new AudioContext()
   const current = () => running && generation === voiceStartGeneration
   const group = createTurnGroup(() => newClientMessageId().replace('c_', 'g_'))
   const capture = captureInto(group, generation, () => current() && !CALLPTT.isPtt())
   const probe = createDeafProbe()
-  let streams: MediaStream[] = []
-  let detector: Detector | undefined
   let closed = false
+  let noteGranted = () => {}
+  const granted = new Promise<void>((resolve) => {
+    noteGranted = resolve
+  })
+  const detector = createDetector({
+    ...capture,
+    async getStream() {
+      const stream = await getMicStream()
+      noteGranted()
+      return stream
+    },
+    onFrameProcessed(probability, frame) {
+      if (!current() || stopIfBlocked()) return
+      // The reply that was talked over ends a moment later, and would put orb and status line to rest.
+      if ((capture.streaming() || CALLPTT.holding()) && !showsPhase('listening')) showListening()
+      if (CALLPTT.frame(frame)) return
+      capture.onFrameProcessed(probability, frame)
+      pushOrbAudio(frame)
+      probe.frame(frame)
+    },
+    onSpeechStart() {
+      capture.onSpeechStart()
+      probe.cancel()
+    },
+    onBroken: deps.onMicInterrupted,
+  })
 
   async function listen(): Promise<void> {
     requireMicrophoneAccess()
     await waitForVad(loadDetector)
     if (closed || stopIfBlocked()) return
-    await withTimeout(startDetector(), MIC_START_MS, t('vad.mic_start'))
-  }
-
-  async function startDetector(): Promise<void> {
-    detector = await createDetector({
-      ...capture,
-      context,
-      getStream,
-      onFrameProcessed(probability, frame) {
-        if (!current() || stopIfBlocked()) return
-        // The reply that was talked over ends a moment later, and would put orb and status line to rest.
-        if ((capture.streaming() || CALLPTT.holding()) && !showsPhase('listening')) showListening()
-        if (CALLPTT.frame(frame)) return
-        capture.onFrameProcessed(probability, frame)
-        pushOrbAudio(frame)
-        probe.frame(frame)
-      },
-      onSpeechStart() {
-        capture.onSpeechStart()
-        probe.cancel()
-      },
-      onBroken: deps.onMicInterrupted,
-    })
-    if (closed) detector.destroy()
-    else probe.arm()
-  }
-
-  /** The permission's question can be answered long after the call was given up. */
-  async function getStream(): Promise<MediaStream> {
-    const stream = await getMicStream()
-    streams = [...streams.filter(({ active }) => active), stream]
-    if (closed) stopTracks(stream)
-    return stream
+    const started = detector.start()
+    await withTimeout(Promise.race([granted, started]), PERMISSION_MS, t('vad.mic_start'))
+    await withTimeout(started, MIC_START_MS, t('vad.mic_start'))
+    if (!closed) probe.arm()
   }
 
   function setMic(on: boolean): void {
-    if (on) detector?.start().catch(micStaysOff)
-    else detector?.pause()
+    if (on) detector.start().catch(micStaysOff)
+    else detector.pause()
     if (CALLPTT.isPtt()) probe.cancel()
   }
 
@@ -103,16 +100,22 @@ export function openWebCall(generation: number): WebCall {
     recOff()
   }
 
+  function followThread(): void {
+    if (capture.streaming()) {
+      recOff()
+      setOrbState('')
+    }
+    capture.divide()
+  }
+
   close = () => {
     closed = true
     capture.cancel()
     sendGroupEnd(group.reset(), wsSend)
     probe.cancel()
-    streams.forEach(stopTracks)
-    if (detector) detector.destroy()
-    else if (context.state !== 'closed') void mayFail('call', () => context.close())
+    detector.destroy()
   }
-  webCall = { listen, setMic, leaveContinuous }
+  webCall = { listen, setMic, leaveContinuous, followThread }
   return webCall
 }
 
