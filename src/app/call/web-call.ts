@@ -12,7 +12,7 @@ import { createTurnGroup, type TurnGroup } from '@/util/speech-onset'
 import { sendGroupEnd } from '@/util/voice-group-end'
 import { running, voiceStartGeneration } from '../call-state'
 import { callVadStream } from '../call-vad-stream'
-import { setStatus, showPhase, showsPhase } from '../head-status'
+import { setStatus, showPhase, showsPhase, showThreadStatus } from '../head-status'
 import { getMicStream, requireMicrophoneAccess } from '../mic'
 import { aiIsSpeaking, interruptLiveSpeech } from '../playback'
 import { beginContinuousVoice, closeContinuousGroup } from '../voice-uplink'
@@ -101,11 +101,12 @@ export function openWebCall(generation: number): WebCall {
   }
 
   function followThread(): void {
-    if (capture.streaming()) {
-      recOff()
-      setOrbState('')
-    }
+    const speaking = capture.streaming()
     capture.divide()
+    if (!speaking) return
+    recOff()
+    setOrbState('')
+    showThreadStatus()
   }
 
   close = () => {
