@@ -5,7 +5,7 @@
 
 import type { Heard } from '@/util/segmenter'
 import { sleep, within } from '@/util/wait'
-import { closeEar, partsOf, wakeEar } from './detector/ear'
+import { closeEar, type EarParts, partsOf, wakeEar } from './detector/ear'
 import { loadDetector } from './detector/files'
 
 export { loadDetector }
@@ -61,13 +61,19 @@ export function createDetector(options: DetectorOptions): Detector {
   }
 
   async function listen(ended: AbortSignal): Promise<void> {
-    const [stream, [framer, worker]] = await Promise.all([openMicrophone(ended), partsOf(ear)])
-    if (!(await runs(context))) {
-      if (!ended.aborted) closeEar(ear)
-      throw new Error('The audio context does not run')
-    }
+    const [stream, parts] = await Promise.all([openMicrophone(ended), partsOf(ear)])
     if (ended.aborted) return
+    try {
+      if (!(await runs(context))) throw new Error('The audio context does not run')
+      if (!ended.aborted) connect(stream, parts, ended)
+    } catch (error) {
+      // It may be made for a device that was changed since: not every engine joins two rates.
+      if (!ended.aborted) closeEar(ear)
+      throw error
+    }
+  }
 
+  function connect(stream: MediaStream, [framer, worker]: EarParts, ended: AbortSignal): void {
     const frames = new MessageChannel()
     const verdicts = new MessageChannel()
     framer.port.postMessage(null, [frames.port1])

@@ -9,9 +9,11 @@ import { reportClientError } from '../client-error'
 import { type DetectorFiles, forgetFiles, loadDetector } from './files'
 import { PROCESSOR } from './names'
 
+export type EarParts = [AudioWorkletNode, Worker]
+
 export interface Ear {
   context: AudioContext
-  parts?: Promise<[AudioWorkletNode, Worker]>
+  parts?: Promise<EarParts>
   worker?: Worker
   /** Of the latest detector, until it is destroyed. */
   onBroken?: (why: 'context' | 'worker') => void
@@ -27,7 +29,7 @@ export function wakeEar(): Ear {
   return ear
 }
 
-export function partsOf(ear: Ear): Promise<[AudioWorkletNode, Worker]> {
+export function partsOf(ear: Ear): Promise<EarParts> {
   ear.parts ??= start(ear).catch((error: unknown) => {
     closeEar(ear)
     throw error
@@ -42,7 +44,7 @@ export function closeEar(old: Ear): void {
   if (old.context.state !== 'closed') void mayFail('detector', () => old.context.close())
 }
 
-async function start(ear: Ear): Promise<[AudioWorkletNode, Worker]> {
+async function start(ear: Ear): Promise<EarParts> {
   const files = await loadDetector()
   const [framer, worker] = await Promise.all([startWorklet(ear.context, files), startWorker(ear, files)])
   const breakDown = (why: 'context' | 'worker') => {

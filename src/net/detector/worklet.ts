@@ -14,8 +14,11 @@ class MicrophoneFrames extends AudioWorkletProcessor {
 
   constructor() {
     super()
+    let way: MessagePort | undefined
     // Each stretch of listening brings its own way to the worker, and begins with an empty frame.
     this.port.onmessage = ({ ports: [worker] }) => {
+      way?.close()
+      way = worker
       this.feed = createFramer(sampleRate, (frame) => worker?.postMessage(frame, [frame.buffer]))
     }
   }
