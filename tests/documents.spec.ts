@@ -255,6 +255,25 @@ test('a page that opens by itself does not get what is being typed', async ({ cl
   await page.locator('#ta:focus').waitFor()
 })
 
+test('where a page could stop the app, it waits for its key, and what is being written is safe before it runs', async ({
+  cloud,
+  device,
+}) => {
+  const desktop = await device({ size: 'desktop', path: null })
+  // As in engines other than Chromium.
+  await desktop.context.addInitScript(() => void Reflect.deleteProperty(Navigator.prototype, 'userAgentData'))
+  await desktop.visit()
+  cloud.script((turn) => turn.sendFile(file('loop.html', 'text/html', 'running')))
+  await desktop.open('assistant')
+  await desktop.say('A page, please')
+  await runKey(desktop, 'loop.html').waitFor()
+  await desktop.composer.fill('half a thought')
+  expect(await desktop.page.locator('#filepreview').count()).toBe(0)
+  await runKey(desktop, 'loop.html').click()
+  await expect.poll(() => running(desktop.page).textContent()).toBe('running')
+  expect(await desktop.page.evaluate(() => JSON.stringify(sessionStorage))).toContain('half a thought')
+})
+
 test('the Tab key leaves a running page for the keys above it, not for what it covers', async ({ cloud, phone }) => {
   cloud.show('assistant', file('form.html', 'text/html', '<input>'))
   await phone.open('assistant')

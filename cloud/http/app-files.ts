@@ -27,10 +27,10 @@ const BINARY_TYPES = table({
   '.wasm': 'application/wasm',
 })
 
-/** No other site may frame the app or keep a hold on its window. */
+/** No other site may frame the app or keep a hold on its window. A page of an assistant may write into one that it opens. */
 const PAGE_HEADERS = [
   ['Content-Security-Policy', "frame-ancestors 'self'"],
-  ['Cross-Origin-Opener-Policy', 'same-origin'],
+  ['Cross-Origin-Opener-Policy', 'same-origin-allow-popups'],
 ] as const
 
 const ROOT_SCRIPT = /^\/assets\/app-[\w-]+\.js$/

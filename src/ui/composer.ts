@@ -11,6 +11,7 @@ export {
   composerFollowThread,
   editInComposer,
   isTyping,
+  keepForNextPage,
   returnDraftToComposer,
   returnToComposer,
   showWords,

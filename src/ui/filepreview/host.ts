@@ -3,6 +3,7 @@
 import './host.css'
 import { onWipe } from '@/util/wipe'
 import { logEl } from '../bubble'
+import { keepForNextPage } from '../composer'
 import { createDocPane } from '../cosmos-doc'
 import { holdDialog, overlayOpen } from '../dialog'
 import { h, isComposing } from '../dom'
@@ -40,6 +41,8 @@ export function openRunChip(chip: HTMLAnchorElement): void {
   el.ariaLabel = item.name
   renderVersions(run.versionBar, groupOf(chip, logEl), chip, openRunChip)
   layOut()
+  // Where frames share the app's process, an endless loop in one can only be left by closing the tab.
+  keepForNextPage()
   guardTyping(run.root, signal, closeFilePreview)
   void run.open(item, signal)
 }
