@@ -6,6 +6,7 @@ import { createOptionMenu, optionRow } from '@/ui/option-menu'
 import { createRefill } from '@/ui/refill'
 import { addSettingRow } from '@/ui/setting-rows'
 import type { Surface } from '@/util/agent-surfaces'
+import { dashReceived } from '@/util/brain-name'
 import {
   assistantEffortState,
   effortDefault,
@@ -49,11 +50,12 @@ export function initEffortMode(record: EffortModeDeps): void {
 
     setText(label, name + t('mode.label_suffix'))
     setText(prefix, `${t('effort.btn')} · `)
-    setText(value, depthInForce() + (isMenu ? '\u00a0▾' : ''))
+    setText(value, isKnown() ? depthInForce() + (isMenu ? '\u00a0▾' : '') : '…')
     setAttr(key, 'title', effortDesc(level))
     key.classList.toggle('on', level !== (onAssistantThread() ? 'auto' : effortDefault()))
     // Not `disabled`, which would drop the focus for as long as the receipt takes.
-    for (const mark of ['aria-disabled', 'aria-busy']) setAttr(key, mark, effortPending() ? 'true' : null)
+    setAttr(key, 'aria-busy', effortPending() ? 'true' : null)
+    setAttr(key, 'aria-disabled', isKnown() && !effortPending() ? null : 'true')
     setAttr(menu.list, 'aria-label', t('effort.btn'))
     refill([onAssistantThread(), supportedEfforts(), effortDefault(), level], () => supportedEfforts().map(levelRow))
   }
@@ -69,7 +71,7 @@ export function initEffortMode(record: EffortModeDeps): void {
   }
 
   function onTap(): void {
-    if (effortPending()) return
+    if (effortPending() || !isKnown()) return
     if (hasEffortCaps()) menu.show(!menu.isOpen())
     else void setEffort(nextEffort())
   }
@@ -83,6 +85,11 @@ export function initEffortMode(record: EffortModeDeps): void {
 /** Whether the open thread has a depth that can be set. */
 export function depthOffered(): boolean {
   return supportedEfforts().length > 0 && !deps.agentUnavailNow('effortInjectable')
+}
+
+/** An agent's levels and its default come with its row. */
+function isKnown(): boolean {
+  return onAssistantThread() || dashReceived()
 }
 
 /** For the cloud assistant also what it really used, when that is not what was chosen. */

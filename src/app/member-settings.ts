@@ -38,7 +38,7 @@ export const frames = {
 
 export function initMemberSettings(record: MemberSettingsDeps): void {
   deps = record
-  initEnginePanel(() => deps.getDash().type !== undefined)
+  initEnginePanel()
 }
 
 /** The form with its keys, for whoever will show it. There is only one. */

@@ -84,7 +84,6 @@ export function takeMcpEndpoints(list: McpEndpoint[] | undefined): void {
 
 function takeSnapshot(dash: Dashboard): void {
   root.dash = dash
-  root.dashReceived = true
   root.dashAt = Date.now()
   noteServerTs(dash.ts)
 }

@@ -50,6 +50,7 @@ beforeEach(() => {
 /** The header after a dashboard with this row. */
 function headerFor(change: object): string {
   const row = JSON.parse(JSON.stringify({ ...ROW, ...change }))
+  root.dash = { type: 'dashboard' }
   root.dashAgents = [row]
   fileAgentRow(row)
   updateBrainName()

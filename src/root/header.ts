@@ -8,7 +8,7 @@ import { byId, setAttr, setText } from '@/ui/dom'
 import { syncHeadAvatar } from '@/ui/head-avatar'
 import { agentKindLabel } from '@/util/agent-kind'
 import { dotted } from '@/util/agent-label'
-import { agentRowOf, akindOf, threadTitle } from '@/util/brain-name'
+import { agentRowOf, akindOf, dashReceived, threadTitle } from '@/util/brain-name'
 import { tierKey, tierOfEmpStrict } from '@/util/perm-tier'
 import { onWipe } from '@/util/wipe'
 import { steer } from './blocks'
@@ -30,7 +30,10 @@ export function updateBrainName(): void {
 
 /** The badge beside the name, and for an agent the line that says how it is set. Neither guesses. */
 export function updateBrainModel(): void {
-  const { model, depth } = steer.now?.settingsInWords() ?? { model: modelOf(activeBrain), depth: '' }
+  const { model, depth } = steer.now?.settingsInWords() ?? {
+    model: dashReceived() ? modelOf(activeBrain) : '',
+    depth: '',
+  }
   const agent = agentRowOf(activeBrain)
   const tier = agent && tierOfEmpStrict(agent)
   const badge = byId('brainmodel')

@@ -57,7 +57,6 @@ export const permPending: PermPending = personTable()
 interface PersonState {
   /** The last dashboard, kept whole. */
   dash: Partial<Dashboard>
-  dashReceived: boolean
   /** Who is working is forgotten with the line, until the next dashboard. */
   busyKnown: boolean
   /** When it came, on the device's clock; 0 before the first. */
@@ -83,7 +82,6 @@ onWipe('dashboard', () => Object.assign(root, newPersonState()))
 function newPersonState(): PersonState {
   return {
     dash: {},
-    dashReceived: false,
     busyKnown: false,
     dashAt: 0,
     dashAgents: [],

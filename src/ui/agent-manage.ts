@@ -8,7 +8,7 @@ import { activeBrain } from '@/net/active-brain'
 import { wsSendConfirmed } from '@/net/ws'
 import type { RosterAgent, RosterComputer } from '@/util/agent-normalize'
 import { agentThread } from '@/util/brain-id'
-import { agentRowOf } from '@/util/brain-name'
+import { agentRowOf, dashReceived } from '@/util/brain-name'
 import type { AgentStatus } from '@/util/busy-truth'
 import { noteChangeSent, type PendingChanges, type PermPending, takeChange } from '@/util/perm-pending'
 import { TIER_LEVELS, type Tier, tierKey, tierOfEmp, tierOfEmpStrict } from '@/util/perm-tier'
@@ -47,7 +47,8 @@ export function initAgentManage(record: AgentManageDeps): void {
     const agent = agentRowOf(activeBrain)
     row.toggleAttribute('hidden', !agent)
     setText(label, name + t('perm.label_suffix'))
-    setText(key, t(tierKey(tierOfEmp(agent))))
+    setText(key, dashReceived() ? t(tierKey(tierOfEmp(agent))) : '…')
+    setAttr(key, 'aria-disabled', dashReceived() ? null : 'true')
     setAttr(key, 'aria-describedby', label.id)
   })
 }
@@ -96,7 +97,7 @@ export function startSetPerm(computer: RosterComputer, agent: RosterAgent): void
 }
 
 function pickForOpenThread(): void {
-  const found = deps.agentCtxOfBrain(activeBrain)
+  const found = dashReceived() && deps.agentCtxOfBrain(activeBrain)
   if (found) startSetPerm(found.computer, found.agent)
 }
 

@@ -7,8 +7,11 @@ const KEYBOARD_MIN_PX = 60
 
 export function initKeyboardFit(viewport: VisualViewport): void {
   function fit() {
-    const { height, offsetTop } = viewport
-    const keyboard = innerHeight - height - offsetTop
+    const { height, offsetTop, scale } = viewport
+    const isZoomed = Math.abs(scale - 1) > 0.01
+    const keyboard = innerHeight - height * scale - (isZoomed ? 0 : offsetTop)
+    // Whoever zooms in to read has a smaller viewport, too. Above a keyboard the page stays as it was.
+    if (isZoomed && keyboard > KEYBOARD_MIN_PX) return
     const styles = {
       height: `${height}px`,
       '--vv-kb': `${keyboard}px`,

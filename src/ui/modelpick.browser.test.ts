@@ -12,6 +12,7 @@ import {
   modelPickPending,
   mountModelSwitch,
   renderChip,
+  requestModels,
   resetForBrain,
 } from './modelpick'
 import { initNotify } from './notify'
@@ -140,4 +141,27 @@ test('a pick that is still on its way when the thread changes marks nothing ther
   resetForBrain()
   await picking
   expect([modelPickPending(), byId('modelmenu').hidden]).toEqual([false, true])
+})
+
+test('a refusal that comes after the thread was left is told, with its name', async () => {
+  await pickSmall()
+  setActiveBrain('agent:b')
+  resetForBrain()
+  result({ ok: false, reason: 'agent_rejected' })
+  expect(byId('toast').textContent).toBe('computer · The agent rejected that model')
+})
+
+test('a list whose answer was lost is asked for again, each time later', async () => {
+  resetForBrain()
+  const asked = () => socket.framesOf('list_models').filter(({ refresh }) => !refresh).length
+  const askedAfter = async (ms: number) => {
+    await vi.advanceTimersByTimeAsync(ms)
+    await requestModels()
+    return asked()
+  }
+  expect([await askedAfter(0), await askedAfter(21_000), await askedAfter(1000), await askedAfter(22_000)]).toEqual([
+    1, 1, 2, 2,
+  ])
+  models({ items: ITEMS })
+  expect(await askedAfter(100_000)).toBe(2)
 })

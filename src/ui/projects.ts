@@ -1,8 +1,9 @@
 /** The read-only sheet of the person's projects: the list, and one project's tasks. It lays out what it is told. */
 
-import { getCurLang, lookUp, t } from '@/i18n'
+import { lookUp, t } from '@/i18n'
 import type { ApiResult } from '@/net/me-api'
 import { projectDetail, projectsList } from '@/net/projects-api'
+import { intlLocale } from '@/util/format'
 import { asList, asNumber, asRecord, asText, isRecord } from '@/util/read'
 import { type Child, h } from './dom'
 import { openSheet } from './sheet'
@@ -130,7 +131,7 @@ function countsEl(row: Fields): HTMLElement {
 function timeEl({ lastActivityAt }: Fields): Child {
   const at = new Date(asNumber(lastActivityAt) ?? 0)
   const format = { month: 'numeric', day: 'numeric', hour: '2-digit', minute: '2-digit' } as const
-  return at.getTime() > 0 && h('time', null, at.toLocaleString(getCurLang(), format))
+  return at.getTime() > 0 && h('time', null, at.toLocaleString(intlLocale(), format))
 }
 
 function note(text: string): HTMLElement {

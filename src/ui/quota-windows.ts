@@ -5,7 +5,7 @@ import { fmtCountdown, fmtDate } from '@/util/format'
 import { asNumber, asText, recordsIn } from '@/util/read'
 import { table } from '@/util/table'
 import type { EngineQuota } from '@/wire/types'
-import { planTitle } from './usage-ring/words'
+import { limitTone, planTitle, type Tone } from './usage-ring/words'
 
 export interface BarView {
   /** "legacy": the two fixed windows; "uni": whichever the record lists; "bare": none. */
@@ -17,15 +17,13 @@ export interface BarView {
 export interface WindowView {
   label: string
   value: string
-  tone?: 'warn' | 'hot'
+  tone?: Tone
   tail?: string
 }
 
 type Figure = Omit<WindowView, 'label'>
 type Unified = NonNullable<EngineQuota['uni']>
 
-const WARN_FROM_PCT = 60
-const HOT_FROM_PCT = 85
 /** From here on a cap only says that there is none. */
 const NOT_A_REAL_CAP = 1_000_000
 const NONE = '—'
@@ -72,8 +70,8 @@ function meter(util: unknown): Figure {
   const pct = asNumber(util)
   if (pct === undefined) return { value: NONE }
   const value = `${Math.round(pct)}%`
-  if (pct < WARN_FROM_PCT) return { value }
-  return { value, tone: pct >= HOT_FROM_PCT ? 'hot' : 'warn' }
+  const tone = limitTone(pct)
+  return tone === 'ok' ? { value } : { value, tone }
 }
 
 function unifiedWindows({ unlimited, windows }: Unified): WindowView[] {
@@ -93,7 +91,8 @@ function usedFigure(used: number | undefined, capped: boolean): Figure {
   if (used === undefined) return { value: t('read.unread') }
   if (!capped) return { value: String(used) }
   const pct = Math.round(used)
-  return pct >= HOT_FROM_PCT ? { value: `${pct}%`, tone: 'hot' } : { value: `${pct}%` }
+  const tone = limitTone(pct)
+  return tone === 'hot' ? { value: `${pct}%`, tone } : { value: `${pct}%` }
 }
 
 /** 0 for what is no time, which is worded as nothing. */

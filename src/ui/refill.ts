@@ -13,7 +13,9 @@ export function createRefill(host: HTMLElement): Refill {
   return (visible, build) => {
     // The texts of a language may come later than its choice.
     if (!drawn.changed([getCurLang(), t('common.close'), visible])) return
-    const focused = host.contains(document.activeElement) ? document.activeElement : null
+    // A select that gets new options keeps the focus itself.
+    const { activeElement } = document
+    const focused = activeElement !== host && host.contains(activeElement) ? activeElement : null
     host.replaceChildren(...build().filter((child) => child instanceof Node))
     if (!focused) return
     const key = CSS.escape(focused.getAttribute('data-key') ?? '')

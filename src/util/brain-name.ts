@@ -19,6 +19,11 @@ export function initBrainName(record: BrainNameDeps): void {
   deps = record
 }
 
+/** Before the first dashboard only the roster's names are there, as this device remembers them: no settings. */
+export function dashReceived(): boolean {
+  return deps.getDash().type !== undefined
+}
+
 /** From our own catalogue: the dashboard's name follows the account's language, not this device's. */
 export function masterName(): string {
   return t('master.name')

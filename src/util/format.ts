@@ -21,14 +21,17 @@ export function fmtTime(ts: number): string {
   if (sameDay(then, day)) return time
   day.setDate(day.getDate() - 1)
   if (sameDay(then, day)) return t('fmt.yesterday_at', { t: time })
-  return t('fmt.date_at', { m: then.getMonth() + 1, d: then.getDate(), t: time })
+  return dateAt(then, time)
 }
 
-/** "7/4" for the fourth of July, in every language. */
+/** The fourth of July: "7/4", or "4/7" where the day comes first. */
 export function fmtDate(moment: Moment): string {
-  if (!moment) return ''
-  const date = new Date(moment)
-  return `${date.getMonth() + 1}/${date.getDate()}`
+  return moment ? dateAt(new Date(moment), '').trim() : ''
+}
+
+/** For the engine's own formatters: the language on screen, with the digits that all our texts use. */
+export function intlLocale(): string {
+  return `${getCurLang()}-u-nu-latn`
 }
 
 /** The time left until `moment`, on the device's clock. */
@@ -57,12 +60,12 @@ export function feedTime(ts: number): string {
   const date = new Date(ts)
   if (Number.isNaN(date.getTime())) return ''
   // A formatter keeps the time zone it was built in, and people travel.
-  const locale = `${getCurLang()}|${date.getTimezoneOffset()}`
+  const locale = `${intlLocale()}|${date.getTimezoneOffset()}`
   const bucket = `${locale}|${Math.floor(ts / MINUTE_MS)}`
   const known = clockMemo.get(bucket)
   if (known) return known
   if (clock?.locale !== locale) {
-    clock = { locale, format: new Intl.DateTimeFormat(getCurLang(), { hour: '2-digit', minute: '2-digit' }) }
+    clock = { locale, format: new Intl.DateTimeFormat(intlLocale(), { hour: '2-digit', minute: '2-digit' }) }
   }
   if (clockMemo.size > MEMO_MAX) clockMemo.clear()
   const text = clock.format.format(date)
@@ -73,6 +76,10 @@ export function feedTime(ts: number): string {
 /** Makes any value safe inside markup, as content or in an attribute. */
 export function escFeed(value: unknown): string {
   return String(value ?? '').replace(/[&<>"']/g, (sign) => ENTITIES[sign] ?? sign)
+}
+
+function dateAt(date: Date, time: string): string {
+  return t('fmt.date_at', { m: date.getMonth() + 1, d: date.getDate(), t: time })
 }
 
 function twoDigits(value: number): string {

@@ -3,6 +3,7 @@
 import { t } from '@/i18n'
 import { local } from '@/net/storage'
 import { type KeyRecord, type Provider, pickProvList, providerTag, provListOf } from '@/ui/byo-connect'
+import { dashReceived } from '@/util/brain-name'
 import type { ByoModel, Dashboard } from '@/wire/types'
 
 export type Entry = [value: string, text: string]
@@ -46,7 +47,7 @@ export function byoModelLabel(provider: string, model: string): string {
 export function missingModelsNote(): string {
   const dash = getDash()
   if (dash.byoProviders?.length) return ''
-  return t(dash.type ? 'agentset.models_none' : 'read.loading')
+  return t(dashReceived() ? 'agentset.models_none' : 'read.loading')
 }
 
 export function providerEntries(): Entry[] {

@@ -1,5 +1,6 @@
 /** What the open member runs on. A secret is sent once and never shown back: only that one is on file, and its mask. */
 
+import { dashReceived } from '@/util/brain-name'
 import './member-settings.css'
 import { t } from '@/i18n'
 import { activeBrain } from '@/net/active-brain'
@@ -26,8 +27,8 @@ let panel: ReturnType<typeof createPanel> | undefined
 /** The open thread's; nothing while it has sent none. */
 let curBackend: MemberBackend | undefined
 
-export function initEnginePanel(dashReceived: () => boolean): void {
-  panel = createPanel(dashReceived)
+export function initEnginePanel(): void {
+  panel = createPanel()
   addSettingRow('engine', panel.el, panel.draw, panel.startOver)
   followEngineOfThread()
 }
@@ -51,7 +52,7 @@ onWipe('engine settings', () => {
   panel?.draw('')
 })
 
-function createPanel(dashReceived: () => boolean) {
+function createPanel() {
   const label = h('label', { id: 'englbl', class: 'lbl', for: 'engtype' })
   const options = ENGINE_TYPES.map(([value, text]) => ({ text, el: h('option', { value }) }))
   const select = h('select', { id: 'engtype', onchange: () => void onPick() }, ...options.map(({ el }) => el))

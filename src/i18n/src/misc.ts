@@ -191,7 +191,7 @@ export default {
     zh: '{m}月{d}日 {t}',
     en: '{m}/{d} {t}',
     ko: '{m}월 {d}일 {t}',
-    ru: '{d}/{m} {t}',
+    ru: '{d}.{m} {t}',
     es: '{d}/{m} {t}',
     ar: '{d}\u200f/{m} {t}',
   },

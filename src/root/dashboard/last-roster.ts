@@ -25,12 +25,12 @@ export function keepRoster({ computers, agents }: Dashboard): void {
   if (roster !== kept && local.set(KEY, roster)) kept = roster
 }
 
-/** Counts as no dashboard: whatever asks for what the cloud says now still waits for it. */
+/** Counts as no dashboard, and so has no type: whatever asks for what the cloud says now still waits for it. */
 export function recallRoster(): void {
   kept = local.get(KEY)
   const roster = readFrame(kept)
   if (roster?.type !== FRAME.DASHBOARD) return
-  root.dash = roster
+  root.dash = { computers: roster.computers, agents: roster.agents }
   root.dashAgents = agentRowsOf(roster)
 }
 

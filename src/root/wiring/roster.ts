@@ -10,7 +10,7 @@ import { initChatHeadEdit } from '@/ui/chat-head-edit'
 import { byId } from '@/ui/dom'
 import type { OnRename } from '@/ui/inline-rename'
 import { closeMyComputers, initMyComputers, renderMyComputersEntry } from '@/ui/my-computers'
-import { agentRowOf } from '@/util/brain-name'
+import { agentRowOf, dashReceived } from '@/util/brain-name'
 import { attach, members, steer, voiceSettings, work } from '../blocks'
 import { renderLocalAgent } from '../dashboard/pairing'
 import { updateBrainModel, updateBrainName } from '../header'
@@ -49,7 +49,7 @@ export function wireRoster(): void {
     getComputers,
     getDashAt: () => root.dashAt,
     revokeComputer,
-    getLine: () => ({ ...connLine(), awaitsRoster: !root.busyKnown, recalled: !root.dashReceived }),
+    getLine: () => ({ ...connLine(), awaitsRoster: !root.busyKnown, recalled: !dashReceived() }),
     liveOf: (agentId) => agentStatusMap[agentId],
     bgOf: (agentId) => work.now?.helperLive(agentId) ?? { n: 0 },
     pickThread: pickThreadLocal,

@@ -21,7 +21,7 @@ import * as models from '@/ui/modelpick'
 import { toast } from '@/ui/notify'
 import { initUsageRing, refreshRing } from '@/ui/usage-ring'
 import { brainOf, sameThread, uKey } from '@/util/brain-id'
-import { agentRowOf } from '@/util/brain-name'
+import { agentRowOf, dashReceived } from '@/util/brain-name'
 import { applyServerEffort, initEffort, shownEffort, syncAssistantEffort } from '@/util/effort'
 import { inNativeShell } from '@/util/native-shell'
 import * as ReadState from '@/util/readstate'
@@ -91,6 +91,7 @@ export function followThread(): void {
 
 /** For the header: the model in force by its name, and the depth where there is one. */
 export function settingsInWords(): { model: string; depth: string } {
+  if (!dashReceived()) return { model: '', depth: '' }
   const model = models.modelSwitchShown() ? models.modelInForce() : models.modelDisplayName(modelOf(activeBrain))
   return {
     model: models.modelPickPending() ? t('model.switching') : model,

@@ -4,6 +4,7 @@ import { t } from '@/i18n'
 import { agentThread } from '@/util/brain-id'
 import { agentRowOf } from '@/util/brain-name'
 import { engineByKind } from '@/util/engines'
+import { intlLocale } from '@/util/format'
 import type { HelperLane, HelperPhase, HelperTask } from '@/wire/types'
 import { type Child, h } from '../dom'
 import { clockEl, dot, dotted, foldKey, isUnfolded, rawLogEl, said, stateText } from './kit'
@@ -50,7 +51,7 @@ function laneRow(key: string, lane: HelperLane): Child[] {
 function laneFacts({ tok, q, st, n: note }: HelperLane, ...runner: Child[]): Child[] {
   const facts = dotted(
     ...runner,
-    tok && t('acw.hp.tokens', { n: tok.toLocaleString() }),
+    tok && t('acw.hp.tokens', { n: tok.toLocaleString(intlLocale()) }),
     st === 'queued' && q && t('acw.hp.ahead', { n: q }),
   )
   return [

@@ -1,9 +1,12 @@
 /** The open agent's models, and which of them is chosen. A pick changes nothing until its connector has confirmed it. */
 
 import { lookUp, t } from '@/i18n'
-import { activeBrain } from '@/net/active-brain'
+import { activeBrain, isOpenThread } from '@/net/active-brain'
 import { wsSendConfirmed } from '@/net/ws'
+import { dotted } from '@/util/agent-label'
 import { agentIdOf } from '@/util/brain-id'
+import { brainNameOf } from '@/util/brain-name'
+import { watchIdentity } from '@/util/identity'
 import { newReqId } from '@/util/misc'
 import { armPending, clearPending } from '@/util/pending'
 import { personTable } from '@/util/person-table'
@@ -30,7 +33,10 @@ interface Picker {
   models: Model[]
   loading: boolean
   offline: boolean
-  asked: boolean
+  listed: boolean
+  /** When the list may be asked for. While an answer stays away that is later each time: an older cloud has none. */
+  askAt: number
+  askPauseMs: number
   /** The request whose answer an open menu waits for. */
   refreshId?: string
   wait?: 'running' | 'over'
@@ -46,6 +52,8 @@ const WAIT_KEY = 'model-list'
 
 /** Id → name. Kept across threads, so that a name does not fall back to its id at every switch. */
 const names = personTable<string>('model picker')
+/** Thread → the model that was asked for and has had no answer. Its thread may have been left. */
+const awaited = personTable<string>('model picker')
 export let picker = newPicker()
 let deps: ModelStateDeps
 
@@ -79,12 +87,14 @@ export function followStoredModel(): void {
   if (picker.pending?.id === stored && picker.pending.before !== stored) picker.pending = undefined
 }
 
-/** Once for each thread that is opened. Nobody tapped for it, so a line that is down is not worth a notice. */
+/** Asked with every dashboard until it is there. Nobody tapped for it, so a line that is down is not worth a notice. */
 export async function requestModels(): Promise<void> {
   const asking = picker
-  if (asking.asked) return
-  asking.asked = true
-  asking.asked = await wsSendConfirmed({ type: FRAME.LIST_MODELS, agentId: agentIdOf(activeBrain) }, { quiet: true })
+  if (asking.listed || Date.now() < asking.askAt) return
+  asking.askAt = Infinity
+  const sent = await wsSendConfirmed({ type: FRAME.LIST_MODELS, agentId: agentIdOf(activeBrain) }, { quiet: true })
+  asking.askAt = sent ? Date.now() + asking.askPauseMs : 0
+  if (sent) asking.askPauseMs *= 2
 }
 
 export async function refreshModels(): Promise<void> {
@@ -101,6 +111,7 @@ export async function refreshModels(): Promise<void> {
 
 export function applyServerModels({ agentId, items, loading, reqId, status }: Down<'models'>): void {
   if (agentId && agentId !== agentIdOf(activeBrain)) return
+  picker.listed ||= !loading
   if (Array.isArray(items)) takeCatalogue(items)
   picker.loading = Boolean(loading)
   picker.offline = status === 'offline'
@@ -117,21 +128,31 @@ export function applyServerModels({ agentId, items, loading, reqId, status }: Do
 /** The pick that waits is not sent twice, unless its answer is overdue. */
 export async function pickModel(id: string): Promise<void> {
   const picking = picker
+  const thread = activeBrain
+  const samePerson = watchIdentity()
   if (picking.pending?.id === id && Date.now() - picking.pending.since < ANSWER_WAIT_MS) return
   const before = deps.getSelectedModel()
-  if (!(await wsSendConfirmed({ type: FRAME.SET_MODEL, brain: activeBrain, modelId: id }))) return
+  if (!(await wsSendConfirmed({ type: FRAME.SET_MODEL, brain: thread, modelId: id })) || !samePerson()) return
+  awaited[thread] = id
   picking.pending = { id, since: Date.now(), before }
   deps.onChange()
 }
 
 /** True when the open thread's model was switched. "ok" alone does not say so: the connector must be using it. */
-export function takeModelResult({ brain, modelId, ok, actualModel, reason, message }: Down<'set_model_result'>) {
-  if (typeof modelId !== 'string' || (brain && brain !== activeBrain)) return false
-  if (picker.pending?.id === modelId) picker.pending = undefined
+export function takeModelResult(result: Down<'set_model_result'>): boolean {
+  const { brain: thread = activeBrain, modelId, ok, actualModel, reason, message } = result
+  if (modelId === undefined) return false
+  const wasAwaited = awaited[thread] === modelId
+  if (wasAwaited) delete awaited[thread]
   const done = ok === true && (modelId === '' || actualModel === modelId)
-  if (done) picker.confirmed = modelId
   const name = modelDisplayName(modelId) || t('model.default')
   const words = done ? t('model.switched', { name }) : (lookUp(`model.reason.${reason}`) ?? t('model.reason.generic'))
+  if (!isOpenThread(thread)) {
+    if (wasAwaited && !done) toast(dotted(brainNameOf(thread), message || words))
+    return false
+  }
+  if (picker.pending?.id === modelId) picker.pending = undefined
+  if (done) picker.confirmed = modelId
   toast(message || words)
   followStoredModel()
   deps.onChange()
@@ -146,7 +167,7 @@ export function applyServerModelId(): void {
 }
 
 function newPicker(): Picker {
-  return { models: [], loading: false, offline: false, asked: false }
+  return { models: [], loading: false, offline: false, listed: false, askAt: 0, askPauseMs: ANSWER_WAIT_MS }
 }
 
 function takeCatalogue(items: NonNullable<Down<'models'>['items']>): void {

@@ -6,7 +6,7 @@ import { table } from '@/util/table'
 import { type CompactVerdict, ViewCompact } from '@/viewcore/compact-rule'
 import type { AgentRow, UsageReading } from '@/wire/types'
 import { type PlanPart, planPart } from './plan'
-import { fmtTok, pctText, type Tone, toneOf } from './words'
+import { contextTone, fmtTok, pctText, type Tone } from './words'
 
 export interface RingInput {
   /** The agent's row in the dashboard, and when that dashboard came. */
@@ -109,7 +109,7 @@ function contextPart(input: RingInput): RingView['ctx'] {
   const text = `${fmtTok(used)} / ${fmtTok(max)} (${pctText(pct)})`
   // A breakdown never stands beside a reading that it was not measured with.
   const detail = reported?.ctx === used && reported.max === max ? detailOf(reported.detail, used) : {}
-  return { state: 'ok', text, used, max, pct, tone: toneOf(pct), ...detail }
+  return { state: 'ok', text, used, max, pct, tone: contextTone(pct), ...detail }
 }
 
 /** Whichever of the dashboard and the usage frames spoke last. */

@@ -3,7 +3,7 @@
 import { t } from '@/i18n'
 import { asNumber, asText, recordsIn } from '@/util/read'
 import type { EngineQuota } from '@/wire/types'
-import { pctText, planTitle, resetText, type Tone, toneOf } from './words'
+import { limitTone, pctText, planTitle, resetText, type Tone } from './words'
 
 export interface PlanPart {
   /** "na": the sheet has no such section. */
@@ -54,7 +54,7 @@ function rowOf(limit: Limit, now: number): PlanRow | undefined {
     label: labelOf(limit, session),
     session,
     pct,
-    tone: toneOf(pct),
+    tone: limitTone(pct),
     text: pctText(pct),
     // Only the sheet words it: a page's first clock is dear, and the ring is drawn while a thread opens.
     get reset() {

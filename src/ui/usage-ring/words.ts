@@ -1,14 +1,16 @@
 /** How usage is worded: token counts, percentages, plan names and reset times. */
 
-import { getCurLang, t } from '@/i18n'
+import { t } from '@/i18n'
+import { intlLocale } from '@/util/format'
 import { asText } from '@/util/read'
 import { table } from '@/util/table'
 import { unitText } from '@/util/unit-text'
 
 export type Tone = 'none' | 'ok' | 'warn' | 'hot'
 
-const WARN_FROM_PCT = 75
-const HOT_FROM_PCT = 90
+/** A context window is there to be filled, a subscription's limit is not. */
+const CONTEXT_TONES = { warnFrom: 75, hotFrom: 90 }
+const LIMIT_TONES = { warnFrom: 60, hotFrom: 85 }
 const MINUTE_MS = 60_000
 const PLAN_NAMES = table({ max: 'Max', pro: 'Pro', team: 'Team', enterprise: 'Enterprise', free: 'Free' })
 const MULTIPLIER = /(?:^|_)max_(\d{1,3}x)(?:_|$)/
@@ -28,9 +30,13 @@ export function pctText(pct: number): string {
   return pct > 0 && pct < 1 ? '<1%' : `${Math.round(pct)}%`
 }
 
-export function toneOf(pct: number): Tone {
-  if (pct >= HOT_FROM_PCT) return 'hot'
-  return pct >= WARN_FROM_PCT ? 'warn' : 'ok'
+export function contextTone(pct: number): Tone {
+  return toneOf(pct, CONTEXT_TONES)
+}
+
+/** The header's bar and the ring's sheet show the same limits. */
+export function limitTone(pct: number): Tone {
+  return toneOf(pct, LIMIT_TONES)
 }
 
 /** "Max (20x)"; "" for what is an identifier rather than a name. */
@@ -47,8 +53,8 @@ export function whenText(ms: number): string {
   const date = new Date(ms)
   if (Number.isNaN(date.getTime())) return ''
   // A formatter keeps the time zone it was built in, and people travel.
-  const key = `${getCurLang()}|${date.getTimezoneOffset()}`
-  clocks[key] ??= new Intl.DateTimeFormat(getCurLang(), { weekday: 'short', hour: 'numeric', minute: '2-digit' })
+  const key = `${intlLocale()}|${date.getTimezoneOffset()}`
+  clocks[key] ??= new Intl.DateTimeFormat(intlLocale(), { weekday: 'short', hour: 'numeric', minute: '2-digit' })
   return clocks[key].format(date)
 }
 
@@ -76,4 +82,9 @@ function amounts(minutes: number) {
       return unitText(m, 'minute')
     },
   }
+}
+
+function toneOf(pct: number, { warnFrom, hotFrom }: typeof CONTEXT_TONES): Tone {
+  if (pct >= hotFrom) return 'hot'
+  return pct >= warnFrom ? 'warn' : 'ok'
 }
