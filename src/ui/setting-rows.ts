@@ -1,6 +1,6 @@
 /** The rows of the open thread's settings sheet. Each belongs to its own block; here they only find their order. */
 
-import { attempt } from '@/util/attempt'
+import { attempt, mayFail } from '@/util/attempt'
 import { h } from './dom'
 
 const PLACES = ['speak', 'voice', 'model', 'depth', 'permission', 'directory', 'engine', 'note'] as const
@@ -26,7 +26,7 @@ export function addSettingRow(place: Place, el: HTMLElement, draw: Row['draw'], 
 }
 
 export function settingRows(): HTMLElement {
-  body ??= h('div', { id: 'agentsetbody' })
+  body ??= h('div', { id: 'agentsetbody', onclick: unfoldSelect })
   return body
 }
 
@@ -36,4 +36,10 @@ export function foldSettingRows(): void {
 
 export function drawSettingRows(name: string): void {
   for (const row of Object.values(rows)) attempt('settings-row', () => row.draw(name))
+}
+
+/** On a phone a label opens its list, on a computer it would only move the focus there. */
+function unfoldSelect({ target }: MouseEvent): void {
+  const select = target instanceof Element && target.closest('label')?.querySelector('select')
+  if (select && target !== select) void mayFail('settings-row', () => select.showPicker())
 }
