@@ -63,7 +63,8 @@ function openLine(service: Service, account: Account, socket: WebSocket, request
     instance: instanceFor(account, query),
     ended: new AbortController(),
     wantsWork: query.get('work') === '1',
-    visible: true,
+    // Until it says what it shows.
+    visible: false,
     justPulled: false,
     noteMixed: (how) => service.tap?.noteMixed(how),
     send: (frame) => carry(service, 'down', line, cleanDownlink(frame), (sent) => socket.send(JSON.stringify(sent))),

@@ -4,12 +4,12 @@ import { textAsServerKeeps } from '@/util/kept-text'
 import { asNumber, asRecord, asText } from '@/util/read'
 import { inputAck } from '@/wire/fields-input'
 import { FRAME } from '@/wire/frames'
-import type { DownFrame, QuoteRef, ThreadId, WorkStep } from '@/wire/types'
+import type { Down, DownFrame, QuoteRef, ThreadId, WorkStep } from '@/wire/types'
 import { beginWork, endWork } from './computers'
 import { announceEntries } from './history'
 import { reportOwnKeyUsage } from './own-key'
 import type { Fields } from './service'
-import { type Instance, type Line, tell } from './socket/line'
+import { type Instance, type Line, showLive, tell } from './socket/line'
 import { type Account, ASSISTANT, addEntry, agentOfThread, type Entry, threadNamed } from './store'
 import { createTurn, type Turn } from './turns/turn'
 
@@ -33,6 +33,10 @@ export interface RunningTurn {
   /** Steps that no reply carries yet. */
   steps: WorkStep[]
   latestStep?: DownFrame
+  /** What it has said since. */
+  latestWords?: DownFrame
+  /** What an agent has written of the passage in hand. */
+  writing?: Down<'narration_delta'>
   /** Nobody listens any more: the rest of its speech is stored, but not streamed. */
   unheard?: boolean
   ended: AbortController
@@ -138,10 +142,15 @@ async function runTurn(account: Account, thread: ThreadId, inputs: Input[], task
 }
 
 function endTurn(turn: RunningTurn, how: 'done' | 'stopped', unanswered: Entry[] = []): void {
-  const { account, thread, inputs, replies, steps } = turn
+  const { account, thread, inputs, replies, steps, writing } = turn
   const desk = deskOf(account, thread)
   turn.ended.abort()
   desk.turn = undefined
+  if (writing) {
+    // What was read does not vanish: it lands as far as it got.
+    showLive(account, thread, { ...writing, text: '', done: true })
+    replies.push(addEntry(account, thread, { text: writing.text, work: { steps: steps.splice(0) } }))
+  }
   if (steps.length > 0) replies.push(addEntry(account, thread, { text: '', work: { steps } }))
 
   tellAsker(turn, FRAME.REPLY_END)

@@ -90,13 +90,14 @@ function pullDashboard(line: Line): void {
   line.send(dashboardOf(line.account))
 }
 
-/** Whoever walks in on an agent at work sees its latest step at once. */
+/** Whoever walks in on an agent at work, or comes back to it, gets its latest step and the words so far. */
 function notePresence(line: Line, { visible, view }: Fields): void {
   const before = { ...line }
   line.visible = visible !== false
   line.view = typeof view === 'string' ? view : undefined
   for (const [thread, { turn }] of line.account.desks) {
-    if (turn?.latestStep && isWatching(line, thread) && !isWatching(before, thread)) line.send(turn.latestStep)
+    if (!turn || !isWatching(line, thread) || isWatching(before, thread)) continue
+    for (const frame of [turn.latestStep, turn.latestWords, turn.writing]) if (frame) line.send(frame)
   }
 }
 

@@ -88,6 +88,7 @@ export function createTurn(running: RunningTurn, text: string): Turn {
     if (edit.u) keepEdit(account, edit.u, tool)
     running.steps.push({ t: name, a: input.path ?? input.cmd, at, ...edit })
     running.latestStep = agentToolEvent({ agentId, seq, label, at, toolName: name, toolInput: input, toolUseId })
+    running.latestWords = undefined
     setActivity(account, agent, label)
     showLive(account, brain, running.latestStep)
   }
@@ -97,10 +98,14 @@ export function createTurn(running: RunningTurn, text: string): Turn {
     const words = text.split(/(?= )/)
     for (const word of words) {
       await pause(Math.floor(ms / words.length))
-      showLive(account, brain, narrationDelta(line(word)))
+      const delta = narrationDelta(line(word))
+      running.writing = { ...delta, text: `${running.writing?.text ?? ''}${word}`, at: running.writing?.at ?? delta.at }
+      showLive(account, brain, delta)
     }
+    running.writing = undefined
     showLive(account, brain, narrationDelta({ ...line(''), done: true }))
-    showLive(account, brain, taskLog({ ...line(text), kind: 'narration' }))
+    running.latestWords = taskLog({ ...line(text), kind: 'narration' })
+    showLive(account, brain, running.latestWords)
   }
 
   function say(text: string, more: EntryDraft = {}): void {

@@ -15,6 +15,7 @@ export { noteUserSpoke } from './resume'
 export {
   byoKeyWaits,
   clearPendingByo,
+  onPresenceChange,
   sendByoClearOnce,
   sendByoForget,
   sendByoKeyOnce,

@@ -1,10 +1,12 @@
 /** What an agent is writing this moment, growing at the end of its thread until the real message takes its place. */
 
 import { activeBrain } from '@/net/active-brain'
+import { onPresenceChange } from '@/net/ws'
 import { agentIdOf } from '@/util/brain-id'
 import type { HistEntry } from '@/util/hist-entry'
 import { type Book, claim, covers, grow, opens, type Segment, seal, sweep } from '@/util/narration-book'
 import { touch } from '@/util/recent'
+import { onThreadCleared } from '@/util/thread-cleared'
 import { onWipe } from '@/util/wipe'
 import { FRAME } from '@/wire/frames'
 import type { Down, ThreadId, TurnId } from '@/wire/types'
@@ -41,6 +43,7 @@ let resting = false
 
 export function initAgentLiveSay(record: LiveDeps): void {
   deps = record
+  onPresenceChange(resetAgentLiveSay)
 }
 
 export function noteLiveDelta({ agentId, text = '', done, at = 0 }: Down<'narration_delta'>): void {
@@ -92,12 +95,17 @@ export function syncAgentLiveSay(): void {
   if (Number.isFinite(next)) expiry = window.setTimeout(syncAgentLiveSay, next - Date.now() + EXPIRY_SLACK_MS)
 }
 
-/** Also after a blip: nobody knows which segments outlived the gap. */
+/** After every gap, in the line or in the looking: nobody knows what was written or landed in it. */
 export function resetAgentLiveSay(): void {
   books.clear()
   syncAgentLiveSay()
 }
 onWipe('live narration', resetAgentLiveSay)
+
+onThreadCleared((thread) => {
+  books.delete(agentIdOf(thread))
+  syncAgentLiveSay()
+})
 
 function giveWay(agentId: string, retire: (book: Book) => boolean): void {
   const book = books.get(agentId)

@@ -39,14 +39,15 @@ export function initAgentWorkLine(record: LiveDeps): void {
   document.addEventListener('visibilitychange', syncAgentWorkLine)
 }
 
-export function noteAgentTool(frame: Down<'agent_tool_event'>): void {
+/** False for a step that is known, as with every row: the cloud repeats the latest ones to whoever comes back. */
+export function noteAgentTool(frame: Down<'agent_tool_event'>): boolean {
   const { agentId, toolName, label, at, seq, toolInput: input, toolUseId: tuid } = frame
   const { parentToolUseId: parent, subagentType: sub } = frame
-  record(agentId, { kind: 'tool', text: toolName || label, label, sub, tuid, parent, input, at, seq })
+  return record(agentId, { kind: 'tool', text: toolName || label, label, sub, tuid, parent, input, at, seq })
 }
 
-export function noteAgentLog({ agentId, kind, at, seq }: Down<'task_log'>): void {
-  record(agentId, { kind: kind || 'log', at, seq })
+export function noteAgentLog({ agentId, kind, at, seq }: Down<'task_log'>): boolean {
+  return record(agentId, { kind: kind || 'log', at, seq })
 }
 
 export function noteAgentDone({ agentId, at }: Down<'agent_done'>): void {
@@ -82,10 +83,17 @@ export function resetAgentWorkLine(): void {
 }
 onWipe('activity rings', resetAgentWorkLine)
 
-function record(agentId: string | undefined, row: ActivityRow): void {
-  if (!agentId || agentId === 'assistant') return
-  touch(rings, agentId, [...(rings.get(agentId) ?? []), row].slice(-RING), AGENTS)
+function record(agentId: string | undefined, row: ActivityRow): boolean {
+  if (!agentId || agentId === 'assistant') return false
+  const ring = rings.get(agentId) ?? []
+  if (ring.some((known) => isSame(known, row))) return false
+  touch(rings, agentId, [...ring, row].slice(-RING), AGENTS)
   if (agentId === agentIdOf(activeBrain)) syncAgentWorkLine()
+  return true
+}
+
+function isSame(known: ActivityRow, { kind, tuid, seq, at }: ActivityRow): boolean {
+  return known.kind === kind && (tuid ? known.tuid === tuid : Boolean(seq) && known.seq === seq && known.at === at)
 }
 
 /** Empty when the agent has spoken or thought since its last step. */

@@ -1,13 +1,21 @@
-import { expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { frame, holdSend, pass, tap, textsOf, wipe, world } from '../../tests/support/agent-page'
 import { dropAsk, expireStaleAsks, initAskHuman, pushAsk, syncAsks } from './askhuman'
 import { h } from './dom'
 import { initNotify } from './notify'
 
+const line = vi.hoisted(() => ({ stands: false }))
+vi.mock('@/net/conn-epoch', () => ({ connAccepted: () => line.stands }))
+
 const ALLOW = '[data-allow="1"]'
 const toast = h('div')
 initNotify(toast, h('div'))
 initAskHuman()
+
+beforeEach(() => {
+  line.stands = false
+  toast.textContent = ''
+})
 
 const ask = (reqId: string, more?: object) => pushAsk(frame('ultra_ask_human', { reqId, question: reqId, ...more }))
 const shown = () => textsOf('.ah-line, .ah-more:not(:empty)')
@@ -93,7 +101,8 @@ test.each([
   expect(shown()).toEqual(left)
 })
 
-test('a stale question is not answered, and the person is told what became of it', async () => {
+test('a stale question is not answered, and over a standing line it is known what became of it', async () => {
+  line.stands = true
   ask('tier')
   ask('handoff', { kind: 'handoff' })
   await pass(120_000)
@@ -103,6 +112,17 @@ test('a stale question is not answered, and the person is told what became of it
   await tap(ALLOW)
   expect([answered(), shown(), toast.textContent]).toEqual([[], ['handoff'], expect.stringContaining('as Deny')])
   await pass(480_000)
+  await tap(ALLOW)
+  expect([answered(), shown(), toast.textContent]).toEqual([[], [], expect.stringContaining('as Skip')])
+})
+
+test('without a line nobody knows whether another device has answered, so nothing is claimed', async () => {
+  ask('a')
+  ask('b', { kind: 'handoff' })
+  await pass(120_001)
+  world.accepts = false
+  await tap(ALLOW)
+  expect([answered(), shown()]).toEqual([['a'], ['1 more waiting', 'a']])
   expireStaleAsks()
-  expect([shown(), toast.textContent]).toEqual([[], expect.stringContaining('as Skip')])
+  expect([shown(), toast.textContent]).toEqual([['b'], ''])
 })

@@ -1,6 +1,7 @@
 /** The bar at the top edge in which agents' questions are answered: one at a time, the oldest first, only by a tap. */
 
 import { lookUp, t } from '@/i18n'
+import { connAccepted } from '@/net/conn-epoch'
 import { onWipe } from '@/util/wipe'
 import { type AskKind, losesLines, ViewAskHuman as rules } from '@/viewcore/askhuman'
 import { askSyncIsComplete } from '@/wire/fields-ask'
@@ -64,12 +65,9 @@ export function syncAsks(reqIds: string[]): void {
   if (askSyncIsComplete(reqIds)) keepOnly(({ reqId }) => reqIds.includes(reqId))
 }
 
-/** On a tap and when the page wakes; while it is awake, the cloud withdraws what has run out. */
+/** When the page wakes. In silence: while it slept, another device may have answered. */
 export function expireStaleAsks(): void {
-  const stale = queue.filter(({ staleAfter }) => Date.now() > staleAfter)
-  if (stale.length === 0) return
-  keepOnly((one) => !stale.includes(one))
-  toast(t(stale.every(({ kind }) => kind) ? 'askhuman.handoffExpired' : 'askhuman.expired'), NOTICE_MS)
+  keepOnly((one) => !isStale(one))
 }
 
 export function renderAskHuman(): void {
@@ -95,6 +93,10 @@ function onfocusin({ relatedTarget }: FocusEvent): void {
 function keepOnly(test: (question: Question) => boolean): void {
   queue = queue.filter(test)
   draw()
+}
+
+function isStale({ staleAfter }: Question): boolean {
+  return Date.now() > staleAfter
 }
 
 /** The keys are replaced only with their question, so that no tap is lost and none goes astray. */
@@ -136,7 +138,15 @@ function partsOf(asked: Question): HTMLElement[] {
 
 async function answer(asked: Question, allow: boolean): Promise<void> {
   if (asked !== shown || sending || actions.blockIfNotLoggedIn()) return
-  if (Date.now() > asked.staleAfter) return expireStaleAsks()
+  // Over a standing line the cloud would have said that somebody answered. Without one nothing is known.
+  if (isStale(asked) && connAccepted()) {
+    toast(
+      t(queue.filter(isStale).every(({ kind }) => kind) ? 'askhuman.handoffExpired' : 'askhuman.expired'),
+      NOTICE_MS,
+    )
+    expireStaleAsks()
+    return
+  }
   sending = asked
   const sent = await actions.send(rules.decisionFrame(asked.reqId, allow))
   if (sending !== asked) return

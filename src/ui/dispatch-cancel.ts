@@ -82,6 +82,7 @@ function giveKeyBack(row: Row): void {
   if (!row.askedOn || row.askedOn === thisConn()) return
   row.askedOn = undefined
   row.el.replaceChildren(row.key)
+  hearOnceRead(row.el)
 }
 
 function end(reqId: string): void {

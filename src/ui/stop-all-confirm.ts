@@ -1,7 +1,9 @@
 /** The cloud proposes to stop everything; a card in its assistant's thread lists what that is, and only a tap decides. */
 
 import { type MessageKey, t, type Vars } from '@/i18n'
+import { isMasterId } from '@/util/brain-id'
 import { serverNow } from '@/util/server-clock'
+import { onThreadCleared } from '@/util/thread-cleared'
 import { onWipe } from '@/util/wipe'
 import { STOP_ALL_STATUSES } from '@/wire/fields-stop-all'
 import { FRAME } from '@/wire/frames'
@@ -35,8 +37,10 @@ export function onStopAllConfirm({ confirmationId: id, tasks, expiresAt }: Down<
   const card = createCard(id, tasks, expiresAt)
   cards.set(id, card)
   card.paint()
-  checkExpiry(card)
   reside(card.el, 'last', 'assistant')
+  // The cloud's own time limit says that it was too late from the start.
+  if (expiresAt <= serverNow()) set(card, 'closed', ['stopAll.expired'])
+  else checkExpiry(card)
 }
 
 export function onStopAllResult(result: Down<'stop_all_result'>): void {
@@ -46,6 +50,15 @@ export function onStopAllResult(result: Down<'stop_all_result'>): void {
   answered.add(id)
   const card = cards.get(id)
   if (card) set(card, 'closed', message)
+}
+
+/** On a new connection. A decision without a result may have been lost with its line; the first one to arrive holds. */
+export function reopenStopAll(): void {
+  for (const card of cards.values()) {
+    if (card.state !== 'sent') continue
+    set(card, 'open', ['stopAll.sendFailed'])
+    hearOnceRead(card.el)
+  }
 }
 
 export function renderStopAllCards(): void {
@@ -61,6 +74,11 @@ export function resetStopAllConfirm(): void {
   answered.clear()
 }
 onWipe('stop keys of dispatched tasks', resetStopAllConfirm)
+
+onThreadCleared((thread) => {
+  if (!isMasterId(thread)) return
+  for (const { el, state } of cards.values()) if (state === 'closed') leave(el)
+})
 
 function createCard(id: string, tasks: StopAllTask[], expiresAt: number): Card {
   const title = h('h3', { class: 'stop-all-title' })
@@ -103,11 +121,14 @@ function checkExpiry(card: Card): void {
   clearTimeout(card.timer)
   if (card.state === 'closed' || isSending(card)) return
   const leftMs = card.expiresAt - serverNow()
+  // What became of it is for the cloud to say: another device may have decided while this one had no line.
   if (leftMs > 0) card.timer = window.setTimeout(() => checkExpiry(card), Math.min(leftMs, LONGEST_TIMER_MS))
-  else set(card, 'closed', card.state === 'sent' ? card.message : ['stopAll.expired'])
+  else set(card, 'closed', card.state === 'sent' ? card.message : ['stopAll.unavailable'])
 }
 
 function set(card: Card, state: Card['state'], message: Message): void {
+  // What is over is a part of the past, and what is said next follows it.
+  if (state === 'closed' && card.state !== state) reside(card.el, { at: serverNow() }, 'assistant')
   Object.assign(card, { state, message })
   card.paint()
   checkExpiry(card)

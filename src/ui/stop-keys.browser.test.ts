@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, test } from 'vitest'
 import { setActiveBrain } from '@/net/active-brain'
 import { frame, holdSend, NOW, pass, tap, textsOf, world } from '../../tests/support/agent-page'
 import { onDispatchLive, onDispatchLiveSync } from './dispatch-cancel'
-import { onStopAllConfirm, onStopAllResult } from './stop-all-confirm'
+import { onStopAllConfirm, onStopAllResult, reopenStopAll } from './stop-all-confirm'
 
 beforeEach(() => setActiveBrain('assistant'))
 
@@ -50,6 +50,7 @@ describe('the key of a dispatched task', () => {
 
 describe('the stop-all card', () => {
   const EXPIRED = 'This confirmation has expired.'
+  const OVER = 'This confirmation is no longer valid.'
   const SENT = 'Decision submitted. No result received yet.'
   const propose = (more?: object) =>
     onStopAllConfirm(
@@ -75,21 +76,34 @@ describe('the stop-all card', () => {
     expect(card()).toEqual([])
   })
 
+  test('asks again on a new connection when its decision had no result', async () => {
+    propose()
+    await tap('.stop-all-confirm')
+    expect(card()).toEqual([SENT])
+    reopenStopAll()
+    expect(card()).toEqual(['Submission has not been acknowledged.', 'Confirm stop'])
+  })
+
+  test('says that it has expired only when the cloud did', async () => {
+    propose({ expiresAt: NOW })
+    expect(card()).toEqual([EXPIRED])
+  })
+
   test('runs out by itself, and then takes the first sound result', async () => {
     propose()
     await pass(1000)
     result('confirmed', { stopped: [1] })
     result('perhaps')
-    expect(card()).toEqual([EXPIRED])
+    expect(card()).toEqual([OVER])
     result('confirmed', { stopped: [1, 2], notStopped: [3] })
     result('cancelled')
     expect(card()).toEqual(['Stopped 2 tasks, 1 tasks were not stopped.'])
   })
 
   test.each([
-    [0, false, ['Submission has not been acknowledged.', 'Confirm stop'], EXPIRED],
+    [0, false, ['Submission has not been acknowledged.', 'Confirm stop'], OVER],
     [0, true, [SENT], SENT],
-    [2000, false, [EXPIRED], EXPIRED],
+    [2000, false, [OVER], OVER],
     [2000, true, [SENT], SENT],
   ])('with a decision that the line answers after %i ms with %s', async (ms, accepted, then, inTheEnd) => {
     propose()

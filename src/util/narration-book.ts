@@ -38,9 +38,11 @@ export function grow(book: Book, text: string, t0: number, job: number, now: num
     segment = { text: '', at: now, sealedAt: 0, t0, gone: false, headless: book.cold, job }
     book.segments = [...book.segments, segment].slice(-KEEP)
   }
+  // Whoever comes back is told the whole passage so far, and may have heard its latest words already.
+  const isWhole = segment.headless && text.length > segment.text.length && text.includes(segment.text)
   // A stream that stalled and goes on shows again.
   Object.assign(segment, {
-    text: (segment.text + text).slice(0, SEG_MAX),
+    text: (isWhole ? text : segment.text + text).slice(0, SEG_MAX),
     at: now,
     gone: false,
     job: job || segment.job,

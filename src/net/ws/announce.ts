@@ -15,6 +15,7 @@ interface ProviderChoice {
 
 let presenceThread: ThreadId = 'assistant'
 let presenceSent = ''
+let onPresence = () => {}
 let screenWatch: MutationObserver | undefined
 /** The next own-key frame. It may hold a provider key, so it lives in memory only. */
 let pendingByo: Up<'byo_key'> | null = null
@@ -40,6 +41,11 @@ export function watchPresence(): void {
 export function setPresenceThread(thread: ThreadId): void {
   presenceThread = thread
   syncPresence()
+}
+
+/** An agent's work in progress comes only while it is looked at: the past of what comes after a change is not known. */
+export function onPresenceChange(listener: () => void): void {
+  onPresence = listener
 }
 
 /** An empty key sends nothing, and takes back whatever waited. */
@@ -81,6 +87,7 @@ function syncPresence(): void {
   if (presence === presenceSent) return
   presenceSent = presence
   wsSend({ type: FRAME.CLIENT_PRESENCE, device: deviceId(), visible, view })
+  onPresence()
 }
 
 function sendOnce(frame: Up<'byo_key'> | null): void {

@@ -16,7 +16,7 @@ import { byId } from '@/ui/dom'
 import { addNotif, feedBadge, mergeFeed, openFeed, renderFeed } from '@/ui/feed'
 import * as helpers from '@/ui/helper-strip'
 import { onLogChange } from '@/ui/log-patch'
-import { onStopAllConfirm, onStopAllResult, renderStopAllCards } from '@/ui/stop-all-confirm'
+import { onStopAllConfirm, onStopAllResult, renderStopAllCards, reopenStopAll } from '@/ui/stop-all-confirm'
 import { onDiffResult, workBlockEl } from '@/ui/work-view'
 import { ActivityHumanize } from '@/viewcore/activity-humanize'
 import { WorkSay } from '@/viewcore/work-say'
@@ -31,7 +31,7 @@ export { helperLive } from '@/ui/helper-strip'
 export { syncDiffRows as followDashboard } from '@/ui/work-view'
 
 export const frames = {
-  [FRAME.AGENT_TOOL_EVENT]: inOrder(noteAgentTool, helpers.onLaneTool),
+  [FRAME.AGENT_TOOL_EVENT]: (frame) => noteAgentTool(frame) && helpers.onLaneTool(frame),
   [FRAME.NARRATION_DELTA]: noteLiveDelta,
   [FRAME.DIFF_RESULT]: onDiffResult,
   [FRAME.AGENT_HELPER]: inOrder(helpers.onAgentHelper, agentLiveChanged),
@@ -41,7 +41,7 @@ export const frames = {
   [FRAME.ASK_DROP]: ({ reqId }) => reqId && dropAsk(reqId),
   [FRAME.ASK_SYNC]: ({ reqIds = [] }) => syncAsks(reqIds),
   [FRAME.DISPATCH_LIVE]: onDispatchLive,
-  [FRAME.DISPATCH_LIVE_SYNC]: onDispatchLiveSync,
+  [FRAME.DISPATCH_LIVE_SYNC]: inOrder(onDispatchLiveSync, reopenStopAll),
   [FRAME.STOP_ALL_CONFIRM]: onStopAllConfirm,
   [FRAME.STOP_ALL_RESULT]: onStopAllResult,
   [FRAME.NOTIFY]: addNotif,
@@ -50,7 +50,7 @@ export const frames = {
   [FRAME.AGENT_ACK]: onAgentAck,
 } satisfies FrameHandlers
 
-export const onTaskLog = inOrder<Down<'task_log'>>(noteAgentLog, helpers.onLaneLog)
+export const onTaskLog = (frame: Down<'task_log'>) => noteAgentLog(frame) && helpers.onLaneLog(frame)
 export const onAgentDone = inOrder<Down<'agent_done'>>(noteAgentDone, liveSayDone)
 
 export function wire(): void {
