@@ -13,6 +13,12 @@ function said(cloud: Cloud, text: string, ...sounds: (Float32Array | string)[]):
   return urls
 }
 
+/** Runs in the page. */
+function setHidden(value: boolean): void {
+  Object.defineProperty(document, 'hidden', { value, configurable: true })
+  document.dispatchEvent(new Event('visibilitychange'))
+}
+
 test('a tap on an unheard reply plays it and the unheard ones below, then what was held back', async ({
   cloud,
   phone,
@@ -26,6 +32,8 @@ test('a tap on an unheard reply plays it and the unheard ones below, then what w
   const [last = ''] = said(cloud, 'Below.', level(0.4, 200))
   await expect.poll(() => bars(phone)).toEqual(['unheard …', 'unheard …', '75″', 'unheard …', 'unheard …'])
   expect(requestsTo(cloud, first)).toBe(0)
+  const tells = (words: string) => bar(phone, words).getAttribute('aria-description')
+  expect([await tells('Above.'), await tells('Mine.')]).toEqual(['New reply', '75 seconds'])
 
   const release = cloud.faults.http(last, { hang: true })
   await bar(phone, 'Tapped.').click()
@@ -58,6 +66,7 @@ test('a second tap ends the chain; a drag seeks; the keyboard plays and stops', 
   const filled = () => long.locator('.sp-fill').evaluate((fill) => Number.parseFloat(fill.style.width))
   await long.click()
   await expect.poll(filled).toBeGreaterThan(0)
+  await phone.page.getByRole('button', { name: 'Play voice message', pressed: true }).waitFor()
   await long.click()
   await expect.poll(ear.sounding).toBe(false)
   expect([await bars(phone), await filled()]).toEqual([['100″', 'unheard …'], 0])
@@ -167,14 +176,30 @@ test('a file that is still being written is asked for again; a missing part does
   await expect.poll(() => remembered(phone, first)).toEqual({ r: 1, d: 2 })
 })
 
+test('a page that stays hidden keeps no decoded speech, and fetches it again for a tap', async ({ cloud, device }) => {
+  const phone = await device({ fakeClock: true })
+  const ear = await recordOutput(phone)
+  await phone.open('assistant')
+  const [file = ''] = said(cloud, 'Heard.', level(0.1, 200))
+  for (const [minutesAway, requests] of [
+    [0, 1],
+    [1, 1],
+    [6, 2],
+  ] as const) {
+    await phone.page.evaluate(setHidden, true)
+    await phone.page.clock.fastForward(minutesAway * 60_000)
+    await phone.page.evaluate(setHidden, false)
+    await ear.forget()
+    await bar(phone, 'Heard.').click()
+    await expect.poll(ear.heard).toEqual([[0.1, 200]])
+    expect(requestsTo(cloud, file)).toBe(requests)
+  }
+})
+
 test('a hidden page falls silent; the next person inherits no sound, mark or book', async ({ cloud, phone, ear }) => {
   said(cloud, 'Long.', level(0.1, 100_000))
   await bar(phone, 'Long.').click()
   await expect.poll(ear.sounding).toBe(true)
-  const setHidden = (value: boolean) => {
-    Object.defineProperty(document, 'hidden', { value, configurable: true })
-    document.dispatchEvent(new Event('visibilitychange'))
-  }
   await phone.page.evaluate(setHidden, true)
   await expect.poll(ear.sounding).toBe(false)
   await phone.page.evaluate(setHidden, false)
