@@ -411,16 +411,24 @@ test('a quiet chat behind a busy one says that it loads, and is stored through s
   answer()
   await phone.bubble('Quiet.').waitFor()
 
+  const reloadWithoutLine = async () => {
+    const comeBack = cloud.faults.refuse()
+    cloud.faults.drop()
+    await phone.reload()
+    await phone.open('agent:nova')
+    await phone.bubble('Quiet.').waitFor()
+    return comeBack
+  }
+  const giveLineBack = await reloadWithoutLine()
+  giveLineBack()
+  await phone.connected()
+
   await phone.setOffline(true)
   await phone.page.locator('#condot:not(.connected)').waitFor()
   for (let n = 41; n <= 80; n++) addEntry(cloud.me, 'assistant', { text: `line ${n}` })
   await phone.setOffline(false)
   await expect.poll(() => phone.stored('tamsel_hist')).toMatch(/Quiet.*line 80/)
-  cloud.faults.refuse()
-  cloud.faults.drop()
-  await phone.reload()
-  await phone.open('agent:nova')
-  await phone.bubble('Quiet.').waitFor()
+  await reloadWithoutLine()
 })
 
 test('a search jumps into old pages, and shows the gap that is left', async ({ cloud, device }) => {

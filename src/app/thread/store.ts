@@ -33,10 +33,7 @@ export let hist: HistEntry[] = []
 /** Thread key → how often the cloud has cleared that thread. */
 export const resetEpochByBrain = table<number>()
 
-export const persister = createHistPersist({
-  key: HKEY,
-  write: (room) => storedHist(HS.lasting(hist).slice(-HIST_KEEP), room),
-})
+export const persister = createHistPersist({ key: HKEY, write: (room) => storedHist(histToStore(), room) })
 
 export const HS = createHistSync({
   base: () => hist,
@@ -44,7 +41,10 @@ export const HS = createHistSync({
   search: histSearch,
   del: histDelete,
   clearBase: clearBrainData,
-  onChange: onSyncChange,
+  onChange(bk, why) {
+    if (why === 'page') saveHist()
+    onSyncChange(bk, why)
+  },
   onEpochs(epochs) {
     setResetEpochByBrain(epochs)
     local.setJson(RESET_EPOCH_KEY, epochs)
@@ -124,6 +124,11 @@ export function setResetEpochByBrain(epochs: Table<number>): void {
 
 function isToBeSent(entry: HistEntry): boolean {
   return entry.r === 'me' && !histSeqOf(entry) && outboxHas(outboxIdOf(entry))
+}
+
+/** After a short history, much that is worth storing lies in the older caches. */
+function histToStore(): HistEntry[] {
+  return hist.length < HIST_KEEP ? HS.lasting(hist).slice(-HIST_KEEP) : hist
 }
 
 function dropEntries(test: (entry: HistEntry) => boolean): boolean {

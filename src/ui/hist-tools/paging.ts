@@ -68,6 +68,8 @@ export function decorate(from: number): void {
   const gapRows = top.gaps.map(gapRow).filter(({ before }) => before !== first)
   showRows([...(from === 0 ? [topRow] : []), ...gapRows])
   if (from === 0 && state === 'blank' && !top.done) lookLater()
+  // The thread on screen does not wait for its turn.
+  for (const gap of top.gaps) if (gap.state === 'due' && chatOpen()) void tools.sync.fillGap(tools.line(), gap)
 }
 
 /** The empty `bk` means every thread. Changes of one task make one redraw. */
