@@ -15,9 +15,9 @@ import { watchIdentity } from '@/util/identity'
 import { onWipe } from '@/util/wipe'
 import { FRAME } from '@/wire/frames'
 import type { FrameHandlers } from '@/wire/types'
-import { blockIfNoConsent, blockIfNotLoggedIn } from './account'
 import { onChatLeft } from './chat-shown'
-import { blockIfSessionResetPending, type ClearDeps, initClear, onSessionReset } from './text-send/clear'
+import { type ClearDeps, initClear, onSessionReset } from './text-send/clear'
+import { isGated } from './text-send/gate'
 import { initLine, type LineDeps, releaseLine, sendTextLine, textInFlight } from './text-send/line'
 import { registerTextOutbox } from './text-send/outbox-kind'
 import {
@@ -37,6 +37,7 @@ export {
   initNewSession,
   setNativeHydratedSessionReset,
 } from './text-send/clear'
+export { sendTextAgain } from './text-send/gate'
 export { textSendPending } from './text-send/line'
 export { onQueueAction } from './text-send/queue-ops'
 export { markTextSendFailed } from './text-send/retry'
@@ -102,11 +103,6 @@ export function sendCompactLine(): void {
   if (!isGated(sendCompactLine)) void sendTextLine(COMPACT_LINE).then((sent) => sent && takeFromComposer(COMPACT_LINE))
 }
 
-/** An old line once more, through the same gates but past the composer. True when it is on its way. */
-export async function sendTextAgain(text: string): Promise<boolean> {
-  return !isGated() && sendTextLine(text)
-}
-
 /** Nothing that one person typed is sent by, or shown to, the next. */
 export function resetForIdentity(): void {
   releaseLine()
@@ -115,11 +111,6 @@ export function resetForIdentity(): void {
   outboxClear()
 }
 onWipe('typed sends and outbox', resetForIdentity)
-
-/** `afterConsent` runs once the user has agreed. */
-function isGated(afterConsent?: () => void): boolean {
-  return blockIfNotLoggedIn() || blockIfNoConsent(afterConsent) || blockIfSessionResetPending(uplinkBrain())
-}
 
 async function sendFromComposer(text: string): Promise<void> {
   const samePerson = watchIdentity()

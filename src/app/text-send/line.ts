@@ -3,17 +3,17 @@
 import { connAccepted } from '@/net/conn-epoch'
 import { newClientMessageId } from '@/net/message-id'
 import { outboxAdd, outboxHasWaiting, outboxRelease, outboxTrack } from '@/net/outbox'
-import { connect, deviceTz, getReadyState, getTransportOwner } from '@/net/ws'
+import { connect, deviceTz, getReadyState, getTransportOwner, probeAlive } from '@/net/ws'
 import { clearQuote } from '@/ui/hist-tools'
 import type { MsgFate } from '@/ui/msg-fate'
 import { chatHidden } from '@/ui/tabnav'
 import type { HistEntry } from '@/util/hist-entry'
 import { watchIdentity } from '@/util/identity'
+import { isUnconfirmed } from '@/util/lost-lines'
 import { FRAME } from '@/wire/frames'
 import type { QuoteRef, ThreadId, Up } from '@/wire/types'
 import { wsSendForCurrentIdentity } from '../account'
-import { addLive, pickThreadLocal, uplinkBrain } from '../thread'
-import { watchTextAck } from './retry'
+import { addLive, hist, pickThreadLocal, uplinkBrain } from '../thread'
 
 export interface LineDeps {
   MF: MsgFate
@@ -28,6 +28,8 @@ export interface Line {
   text: string
   quote?: QuoteRef
 }
+
+const TEXT_ACK_MS = 8000
 
 /** One line at a time: while this is set, further presses are ignored. */
 export let textSendPending = false
@@ -75,6 +77,13 @@ export function textFrame({ cmid, brain, text, quote }: Line, createdAt: number)
     tz: deviceTz(),
     ...(quote && { quote }),
   }
+}
+
+/** Marks nothing: a dead line is replaced, and the new one's first history decides. */
+export function watchTextAck(line: HistEntry): void {
+  setTimeout(() => {
+    if (isUnconfirmed(line) && !line.fail && hist.includes(line)) probeAlive()
+  }, TEXT_ACK_MS)
 }
 
 /** Also on a line that stands, while earlier inputs have yet to go out: nothing overtakes. */

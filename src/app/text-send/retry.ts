@@ -1,24 +1,14 @@
-/** A typed line that the cloud does not confirm: the test of the line, the red mark, and the tap that sends it again. */
+/** The red mark under a typed line that did not arrive, and the tap that sends it again. */
 
 import { t } from '@/i18n'
 import { outboxIdOf, outboxRetry } from '@/net/outbox'
-import { probeAlive } from '@/net/ws'
 import { h } from '@/ui/dom'
 import { setError } from '@/ui/notify'
 import { type HistEntry, trimmedText } from '@/util/hist-entry'
-import { isUnconfirmed } from '@/util/lost-lines'
-import { sendTextAgain, textSendPending } from '../text-send'
 import { hist, renderThread, saveHistNow } from '../thread'
+import { sendTextAgain } from './gate'
+import { textSendPending, watchTextAck } from './line'
 import { setMark } from './mark'
-
-const TEXT_ACK_MS = 8000
-
-/** Marks nothing: a dead line is replaced, and the new one's first history decides. */
-export function watchTextAck(line: HistEntry): void {
-  setTimeout(() => {
-    if (isUnconfirmed(line) && !line.fail && hist.includes(line)) probeAlive()
-  }, TEXT_ACK_MS)
-}
 
 export function markTextSendFailed(bubble: HTMLElement, line: HistEntry): void {
   const button = h(

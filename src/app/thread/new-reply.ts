@@ -8,6 +8,7 @@ import { clearUnseen, markUnseen, onUnseenElsewhere } from '@/ui/unseen'
 import { attempt } from '@/util/attempt'
 import { sameThread, uKey } from '@/util/brain-id'
 import { threadTitle } from '@/util/brain-name'
+import { personTable } from '@/util/person-table'
 import type { ThreadId } from '@/wire/types'
 import { deps } from './deps'
 
@@ -15,7 +16,7 @@ const TOAST_MS = 3000
 /** One toast per thread in this time, however much it has to say. */
 const TOAST_GAP_MS = 15_000
 
-const toastedAt = new Map<ThreadId, number>()
+const toastedAt = personTable<number>('unseen replies')
 
 /** What one tab shows is no news in the others. */
 export function shareUnseenMarks(): void {
@@ -33,7 +34,7 @@ export function noteNewReply(thread: ThreadId, toastIt = false, appOnly = false)
   if (markUnseen(thread, appOnly)) attempt('thread', deps.redrawChatList)
 
   const key = uKey(thread)
-  if (!toastIt || !chatOpen() || Date.now() - (toastedAt.get(key) ?? 0) <= TOAST_GAP_MS) return
-  toastedAt.set(key, Date.now())
+  if (!toastIt || !chatOpen() || Date.now() - (toastedAt[key] ?? 0) <= TOAST_GAP_MS) return
+  toastedAt[key] = Date.now()
   toast(t(appOnly ? 'list.new_notice' : 'list.new_reply', { name: threadTitle(thread) }), TOAST_MS)
 }
