@@ -78,7 +78,7 @@ function pageOf(command: Command, origin: string) {
   }
 
   async function onElement(selector: string, action: string, body: object): Promise<void> {
-    await waitFor(selector)
+    await waitFor(`:is(${selector}):not([aria-disabled="true"])`)
     // The driver refuses, and does nothing, while the element is covered or has just been drawn anew.
     async function refusal(): Promise<string> {
       if (!(await run(nothingSlides))) return 'something slides'
