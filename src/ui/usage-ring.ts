@@ -3,7 +3,7 @@
 import './usage-ring.css'
 import { t } from '@/i18n'
 import { activeBrain } from '@/net/active-brain'
-import { agentRowOf } from '@/util/brain-name'
+import { figuresRowOf } from '@/util/brain-name'
 import { personTable } from '@/util/person-table'
 import { onThreadCleared } from '@/util/thread-cleared'
 import type { ThreadId, UsageReading } from '@/wire/types'
@@ -58,7 +58,7 @@ onThreadCleared(noteRingUsage)
 
 export function refreshRing(): void {
   const thread = activeBrain
-  const row = agentRowOf(thread)
+  const row = figuresRowOf(thread)
   view =
     row &&
     ringModel({

@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { setCurLang } from '@/i18n'
 import type { Dashboard } from '@/wire/types'
 import { initBrainId, sameThread, uKey } from './brain-id'
-import { brainNameOf, initBrainName } from './brain-name'
+import { brainNameOf, figuresRowOf, initBrainName } from './brain-name'
 import { engName } from './eng-name'
 
 let dash: Partial<Dashboard>
@@ -35,4 +35,18 @@ test("the dashboard's id for the cloud assistant counts only while that dashboar
 
 test('an engine backend that we do not know goes by its type', () => {
   expect(['claude-token', 'constructor'].map(engName)).toEqual(['Second subscription account', 'constructor'])
+})
+
+test('of an offline computer only the figures of its Codex agents are kept, when they can be trusted', () => {
+  const kept = { agentId: 'c', name: '', cwd: '', agentKind: 'codex', online: false, ctxOk: 1 } as const
+  const found = [
+    kept,
+    { ...kept, online: true },
+    { ...kept, ctxOk: undefined },
+    { ...kept, agentKind: 'claude-code' },
+  ].map((row) => {
+    dash = { rosterAgents: [row] }
+    return figuresRowOf('agent:c') === row
+  })
+  expect(found).toEqual([true, false, false, false])
 })

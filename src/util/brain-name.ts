@@ -52,3 +52,10 @@ export function agentRowOf(thread: ThreadId): AgentRow | undefined {
   const agentId = agentIdOf(thread)
   return agentId ? deps.getDashAgents().find((row) => row.agentId === agentId) : undefined
 }
+
+/** That row, or what the cloud has kept of a Codex agent since its computer went offline: figures, but no settings. */
+export function figuresRowOf(thread: ThreadId): AgentRow | undefined {
+  const isKept = ({ agentId, agentKind, online, ctxOk }: AgentRow) =>
+    agentId === agentIdOf(thread) && agentKind === 'codex' && online === false && ctxOk === 1
+  return agentRowOf(thread) ?? deps.getDash().rosterAgents?.find(isKept)
+}

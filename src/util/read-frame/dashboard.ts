@@ -146,6 +146,7 @@ export const DASHBOARD: Fields<DashboardRecord> = {
   master: { id: text, online: flag, ...INVENTORY },
   computers: [COMPUTER_ROW],
   agents: [AGENT_ROW],
+  rosterAgents: [AGENT_ROW],
   localAgent: { online: flag, name: text },
   latestConnectorVersion: id,
   activeAssistant: text,

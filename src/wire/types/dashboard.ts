@@ -18,6 +18,8 @@ export interface DashboardRecord extends Partial<ListedDashboard> {
   assistantEffort?: AssistantEffort
   quota?: EngineQuota | null
   quotaAccount?: EngineQuota | null
+  /** The last figures of Codex agents whose computer is offline: `computers` no longer lists them. */
+  rosterAgents?: AgentRow[]
 }
 
 type ListedDashboard = Listed<
