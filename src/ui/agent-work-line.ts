@@ -26,10 +26,10 @@ const TICK_MS = 1000
 /** Each agent's latest rows. Of what it said only the fact is kept. */
 const rings = new Map<string, ActivityRow[]>()
 const sentence = h('span', { class: 'awl-tx', dir: 'auto' })
-/** The sentence is worth announcing; a clock is not. */
-const elapsed = h('span', { class: 'awl-t', 'aria-live': 'off' })
+const elapsed = h('span', { class: 'awl-t' })
 const dots = h('span', { class: 'awl-dots', 'aria-hidden': 'true' }, h('i'), h('i'), h('i'))
-const line = h('div', { class: 'awl', role: 'status', 'aria-atomic': 'false' }, dots, sentence, elapsed)
+/** Silent: the line under the name tells the same step, and tells it first. */
+const line = h('div', { class: 'awl', role: 'status', 'aria-live': 'off' }, dots, sentence, elapsed)
 
 let deps: LiveDeps
 let tick = 0

@@ -9,6 +9,7 @@ import { feedTime } from '@/util/format'
 import { table } from '@/util/table'
 import { onWipe } from '@/util/wipe'
 import type { Down } from '@/wire/types'
+import { announce } from './announce'
 import { h } from './dom'
 import { addNotif } from './feed'
 import { icon } from './icon'
@@ -38,7 +39,7 @@ export function onAgentMessage({ messageId, from, to, subject, preview, at, agen
   if (!messageId || !from || !to) return
   const letter = { names: [from, to], body: [subject, preview].filter(Boolean).join(' · '), at: cleanAt(at) }
   const envelope = Object.assign(envelopeOf(messageId, letter.at), letter)
-  if (isAgentNotifyEnabled(agentId)) renderCard(messageId, envelope)
+  if (isAgentNotifyEnabled(agentId)) renderCard(messageId, envelope, `${from} → ${to}: ${letter.body}`)
   addNotif({ state: 'msg', title: `${from} → ${to}`, text: letter.body, ts: letter.at })
 }
 
@@ -47,7 +48,7 @@ export function onAgentAck({ messageId, from, text, ackKind, at, agentId }: Down
   const envelope = envelopeOf(messageId, cleanAt(at))
   const badge = ACK_BADGE[ackKind ?? ''] ?? GREETING_BADGE
   envelope.acks = [...envelope.acks, { badge, from, text }].slice(-MAX_ACKS)
-  if (isAgentNotifyEnabled(agentId)) renderCard(messageId, envelope)
+  if (isAgentNotifyEnabled(agentId)) renderCard(messageId, envelope, `${from}: ${text}`)
   addNotif({ state: 'msg', title: `${badge} ${from}`, text, ts: cleanAt(at) })
 }
 
@@ -67,7 +68,9 @@ function envelopeOf(messageId: string, at: number): MailEnvelope {
   return envelope
 }
 
-function renderCard(messageId: string, envelope: MailEnvelope): void {
+/** `news` is what a screen reader says: the card as a whole would be read in pieces, and again with every change. */
+function renderCard(messageId: string, envelope: MailEnvelope, news: string): void {
+  announce(news)
   const { names, body, at, acks } = envelope
   const card = envelope.card ?? newCard(messageId, envelope)
   const who = h(
@@ -95,7 +98,12 @@ function newCard(messageId: string, envelope: MailEnvelope): HTMLElement {
     { class: 'iconbtn amsg-x', 'aria-label': t('common.close'), onclick: () => dropCard(envelope) },
     icon('x'),
   )
-  const card = h('div', { class: 'amsg-card', role: 'status', 'data-mid': messageId }, h('div'), closeKey)
+  const card = h(
+    'div',
+    { class: 'amsg-card', role: 'status', 'aria-live': 'off', 'data-mid': messageId },
+    h('div'),
+    closeKey,
+  )
   envelope.card = card
   stack.prepend(card)
   if (!stack.isConnected) document.body.append(stack)

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { frame, holdSend, pass, tap, textsOf, wipe, world } from '../../tests/support/agent-page'
 import { dropAsk, expireStaleAsks, initAskHuman, pushAsk, syncAsks } from './askhuman'
 import { h } from './dom'
@@ -62,6 +63,16 @@ test('the keyboard stays at the bar while questions wait, and then goes back to 
     places.push(document.activeElement)
   }
   expect(places).toEqual([field, document.getElementById('askhuman'), field])
+})
+
+test('whoever comes backwards by keyboard meets the refusal first', async () => {
+  ask('a')
+  const after = h('button', null, 'after')
+  document.getElementById('askhuman')?.after(after)
+  after.focus()
+  await userEvent.tab({ shift: true })
+  expect(document.activeElement?.textContent).toBe('Deny')
+  after.remove()
 })
 
 test('a lost line is marked, and a question without words is not asked', () => {

@@ -10,6 +10,7 @@ import { actions } from './agent-actions'
 import { standAboveDialogs } from './dialog'
 import { h, setText } from './dom'
 import { toast } from './notify'
+import { focusScreen } from './screen-focus'
 import { hearOnceRead } from './unasked'
 import './askhuman.css'
 
@@ -24,12 +25,12 @@ interface Question {
 export const ASK_CLIENT_TTL_MS = 120_000
 const NOTICE_MS = 6000
 
-const labels = { 'aria-labelledby': 'ah-tag', 'aria-describedby': 'ah-body' }
+/** Read out once and whole, as every alert is: what is asked, and what the answers mean. */
+const labels = { 'aria-labelledby': 'ah-tag', 'aria-describedby': 'ah-body ah-risk' }
 const bar = h('div', {
   id: 'askhuman',
   class: 'askhuman',
   role: 'alertdialog',
-  'aria-live': 'assertive',
   ...labels,
   tabindex: -1,
   hidden: true,
@@ -77,7 +78,10 @@ export function renderAskHuman(): void {
   bar.hidden = !shown
   drawCount()
   // To the bar and not to a key: the next question has not been read yet.
-  if (hadFocus) (shown ? bar : cameFrom)?.focus({ preventScroll: true })
+  if (!hadFocus) return
+  const next = shown ? bar : cameFrom
+  next?.focus({ preventScroll: true })
+  if (!shown) focusScreen()
 }
 
 export function resetAskHuman(): void {
@@ -86,8 +90,12 @@ export function resetAskHuman(): void {
 }
 onWipe('approval requests', resetAskHuman)
 
-function onfocusin({ relatedTarget }: FocusEvent): void {
-  if (relatedTarget instanceof HTMLElement && !bar.contains(relatedTarget)) cameFrom = relatedTarget
+function onfocusin({ target, relatedTarget }: FocusEvent): void {
+  if (relatedTarget instanceof Node && bar.contains(relatedTarget)) return
+  if (relatedTarget instanceof HTMLElement) cameFrom = relatedTarget
+  // Whoever comes backwards meets the refusal first, too.
+  if (target instanceof HTMLElement && target.matches('.ah-btn:focus-visible'))
+    bar.querySelector<HTMLElement>('.ah-btn')?.focus()
 }
 
 function keepOnly(test: (question: Question) => boolean): void {
@@ -131,7 +139,7 @@ function partsOf(asked: Question): HTMLElement[] {
       { id: 'ah-body', class: 'ah-body' },
       ...lines.map((line) => h('div', { class: 'ah-line', dir: 'auto' }, line)),
     ),
-    h('div', { class: 'ah-risk' }, rules.noticeFor(kind, lookUp)),
+    h('div', { id: 'ah-risk', class: 'ah-risk' }, rules.noticeFor(kind, lookUp)),
     acts,
   ]
 }

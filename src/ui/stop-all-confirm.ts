@@ -9,6 +9,7 @@ import { STOP_ALL_STATUSES } from '@/wire/fields-stop-all'
 import { FRAME } from '@/wire/frames'
 import type { Down, StopAllTask } from '@/wire/types'
 import { actions } from './agent-actions'
+import { announce } from './announce'
 import { h, setAttr, setText } from './dom'
 import { leave, reside } from './log-patch'
 import { hearOnceRead } from './unasked'
@@ -38,6 +39,8 @@ export function onStopAllConfirm({ confirmationId: id, tasks, expiresAt }: Down<
   cards.set(id, card)
   card.paint()
   reside(card.el, 'last', 'assistant')
+  // The message line only says that a confirmation is wanted.
+  if (card.el.isConnected) announce([card.el.ariaLabel, ...tasks.map(({ task, who }) => `${task}, ${who}`)].join(' '))
   // The cloud's own time limit says that it was too late from the start.
   if (expiresAt <= serverNow()) set(card, 'closed', ['stopAll.expired'])
   else checkExpiry(card)
@@ -88,7 +91,14 @@ function createCard(id: string, tasks: StopAllTask[], expiresAt: number): Card {
   const confirm = h('button', { class: 'cfmbtn stop-all-confirm', onclick: () => void decide(id, card, true) })
   const keys = h('div', { class: 'stop-all-actions' }, cancel, confirm)
   hearOnceRead(keys)
-  const el = h('section', { class: 'stop-all-card', 'data-confirmation-id': id }, title, list, message, keys)
+  const el = h(
+    'section',
+    { class: 'stop-all-card', tabindex: -1, 'data-confirmation-id': id },
+    title,
+    list,
+    message,
+    keys,
+  )
   const card: Card = { el, expiresAt, state: 'open', message: ['stopAll.prompt'], paint }
   return card
 
@@ -129,8 +139,11 @@ function checkExpiry(card: Card): void {
 function set(card: Card, state: Card['state'], message: Message): void {
   // What is over is a part of the past, and what is said next follows it.
   if (state === 'closed' && card.state !== state) reside(card.el, { at: serverNow() }, 'assistant')
+  const hadFocus = card.el.contains(document.activeElement)
   Object.assign(card, { state, message })
   card.paint()
+  // The key that was pressed is gone, and must not take the keyboard along.
+  if (hadFocus) card.el.focus({ preventScroll: true })
   checkExpiry(card)
 }
 
