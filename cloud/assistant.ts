@@ -2,7 +2,7 @@
 
 import { flatten, VOICE_RATE_HZ } from '@/util/pcm'
 import { table } from '@/util/table'
-import { handToNova, offerToStopAll } from './demo/jobs'
+import { handToNova, haveLetterWritten, haveQuestionAsked, offerToStopAll } from './demo/jobs'
 import { file, lookAtFiles, page, picture } from './demo/showing'
 import { quoted } from './demo/wording'
 import { atSpeechRate, chime, SPEECH_RATE_HZ } from './sound'
@@ -34,6 +34,8 @@ const HELP = `## What to type
 | **file** | a text file and a PDF |
 | **slow** | a long turn: write meanwhile, then edit, recall or stop |
 | **work** | a task handed to Nova: watch it, or stop it |
+| **letter** | what one agent writes to another |
+| **question** | an agent that needs your yes or no |
 | **stop all** | everything that runs, and the question whether to stop it |
 
 ## What else to try
@@ -87,6 +89,8 @@ const TRICKS = table<Script>({
   speak,
   slow,
   work: handToNova,
+  letter: haveLetterWritten,
+  question: haveQuestionAsked,
   'stop all': offerToStopAll,
 })
 

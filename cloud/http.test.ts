@@ -102,7 +102,7 @@ test('the Google return stays on this origin', async ({ cloud }) => {
 })
 
 test('history is paged, searched and deleted, thread by thread', async ({ cloud, client }) => {
-  const entries = ['a', 'b', 'İ😀 Tea (hot)', 'd', 'tea (hot) again'].map((text) => cloud.say('assistant', text))
+  const entries = ['a', 'b', 'İ😀 **Tea** (hot)', 'd', 'tea (hot) again'].map((text) => cloud.say('assistant', text))
   cloud.say('agent:nova', 'tea (hot)')
   const ask = (query: string) => request(cloud, `/me/history${query}&brain=assistant`, undefined, cloud.token())
   const seqs = (...list: number[]) => list.map((seq) => ({ seq }))

@@ -158,15 +158,16 @@ test('the agents live by themselves, and drop a chore for a person', async ({ cl
   await cloud.skip(26_000)
   expect(await client.take('agent_done', 'cctext')).toMatchObject([{ agentId: 'atlas', ok: true }])
 
-  await cloud.skip(40_000)
+  await cloud.skip(220_000)
   await client.type('hi', 'agent:atlas')
   expect(typesOf(await client.take('agent_done', 'reply_start'))).toEqual(['agent_done', 'reply_start'])
 
-  await cloud.skip(220_000)
+  await cloud.skip(40_000)
   expect(office()).toBe(false)
   await cloud.skip(20_000)
   expect(office()).toBe(true)
 
+  await cloud.skip(180_000)
   cloud.faults.drop()
   await cloud.skip(30_000)
   expect(typesOf(await (await dial(cloud)).take()).at(-1)).toBe('catchup')

@@ -15,10 +15,10 @@ test('a diff keeps three lines around each change, and numbers both sides', () =
 
 test('every edit of Atlas changes something, round after round, and can be fetched', async ({ cloud, client }) => {
   cloud.life(true)
-  await cloud.skip(210_000)
+  await cloud.skip(750_000)
   const edits = cloud.me.entries.flatMap(({ work }) => work?.steps ?? []).filter(({ u }) => u)
   expect(edits.filter(({ add, del }) => !add && !del)).toEqual([])
-  expect(await client.take('agent_ack')).toHaveLength(4)
+  expect(await client.take('agent_ack')).toHaveLength(1)
 
   client.send({ type: 'diff_fetch', agentId: 'atlas', reqId: 'd', ids: [edits[0]?.u, 'forgotten'] })
   expect(await client.take('diff_result')).toMatchObject([
@@ -31,7 +31,7 @@ test.for([
   ['true', 'stay where they are'],
 ] as const)('Iris reports what the answer %j meant', async ([allow, report], { cloud, client }) => {
   cloud.life(true)
-  await cloud.skip(21_000)
+  await cloud.skip(181_000)
   const { reqId } = await cloud.until('ultra_ask_human')
   expect(await (await dial(cloud)).take('ultra_ask_human', 'ask_sync')).toMatchObject([{ reqId }, { reqIds: [reqId] }])
   client.send({ type: 'ultra_human_decision', reqId, allow })

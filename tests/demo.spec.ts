@@ -55,6 +55,32 @@ test('"think" ends in an answer with the thoughts folded above it', async ({ pho
   await phone.page.locator('#log').getByText('Not Friday').waitFor()
 })
 
+test('a letter and a question come once, late, and on request', async ({ cloud, phone }) => {
+  const { page } = phone
+  const letter = page.locator('.amsg-card', { hasText: /Atlas → Nova.*Thanks, Atlas/ })
+  cloud.freeze()
+  cloud.life(true)
+  await phone.open('assistant')
+  await cloud.skip(80_000)
+  expect(cloud.journal.frames('agent_message')).toEqual([])
+  await cloud.skip(15_000)
+  await letter.getByRole('button').click()
+  expect(cloud.journal.frames('ultra_ask_human')).toEqual([])
+  await cloud.skip(90_000)
+  await page.getByRole('button', { name: 'Deny' }).click()
+  await cloud.skip(600_000)
+  expect(cloud.journal.frames('agent_message')).toHaveLength(1)
+  expect(cloud.journal.frames('ultra_ask_human')).toHaveLength(1)
+
+  await phone.say('letter')
+  await cloud.until('text')
+  await cloud.skip(3000)
+  await letter.getByRole('button').click()
+  await phone.say('question')
+  await page.getByRole('button', { name: 'Allow' }).click()
+  await cloud.until('ultra_human_decision', ({ allow }) => allow === true)
+})
+
 test('a line written during "slow" waits its turn, and a second device reads the same', async ({
   cloud,
   phone,

@@ -164,11 +164,6 @@ test('a background team is looked into and stopped', async ({ cloud, phone }) =>
   cloud.life(true)
   await cloud.skip(36_000)
   await expect.poll(() => phone.row('agent:juno').textContent()).toMatch(/Working|background/i)
-  await key(phone, 'Deny').click()
-  await page
-    .locator('.amsg-card', { hasText: /Atlas → Nova.*Thanks, Atlas/ })
-    .getByRole('button')
-    .click()
   await phone.open('agent:juno')
   await page.locator('#helperstrip', { hasText: 'Background tasks · 1 running' }).click()
   await page.getByRole('button', { name: /Monthly figures/ }).click()

@@ -2,17 +2,24 @@
 
 import type { AgentRow, HelperLane } from '@/wire/types'
 import { type Account, agentsOf, nameOfAgent, threadOfAgent } from '../store'
+import { startChore } from '../turns'
 import type { Tool, Turn } from '../turns/turn'
 import { startBackground } from '../work/background'
 import { dispatch } from '../work/dispatches'
 import { rewrite } from '../work/edits'
-import { notify, sendLetter } from '../work/news'
+import { type Letter, notify, sendLetter } from '../work/news'
 import { ask } from '../work/questions'
 import { proposeStopAll } from '../work/stop-all'
 import { SITE, SITE_CHORES, type SiteChore } from './site'
 import { edit, read, run } from './wording'
 
 const WRITING_MS = 2500
+
+const LETTER: Letter = {
+  subject: 'New headline',
+  preview: 'The shop may want the same one.',
+  greeting: 'Thanks, Atlas. I like it.',
+}
 
 const TEAM_PHASES = ['Add up the sheets', 'Check the totals']
 const TEAM_LANES = [
@@ -24,7 +31,7 @@ const TEAM_LANES = [
 const TEAM_TICK_SEC = 15
 const TEAM_SEC = 90
 
-/** Atlas, in 25 seconds: reads, says what it will do, edits, checks, reports, and tells Nova. */
+/** Atlas, in 25 seconds: reads, says what it will do, edits, checks, and reports. */
 export async function tendSite(turn: Turn, chore: SiteChore): Promise<void> {
   const { account, agent } = turn
   if (!agent) return
@@ -44,8 +51,11 @@ export async function tendSite(turn: Turn, chore: SiteChore): Promise<void> {
   turn.say(chore.report, { codeChecks: { reports: [{ report }] } })
 
   notify(account, { state: 'done', title: chore.task, text: chore.report, source: nameOfAgent(account, agent) })
-  const nova = novaOf(account)
-  if (nova) sendLetter(account, agent, nova, chore.letter)
+}
+
+export function writeToNova(account: Account): void {
+  const [atlas, nova] = [agentNamed(account, 'atlas'), agentNamed(account, 'nova')]
+  if (atlas && nova) sendLetter(account, atlas, nova, LETTER)
 }
 
 /** Iris sorts for 20 seconds, and then needs a yes or a no. */
@@ -79,7 +89,7 @@ export function startTeam(account: Account, { agentId }: AgentRow): void {
 
 /** The assistant's "work". */
 export function handToNova({ account, say }: Turn): void {
-  const nova = novaOf(account)
+  const nova = agentNamed(account, 'nova')
   const order = { task: 'Check the prices', words: 'Compare the shop’s prices with the price list.', work: checkPrices }
   if (!nova?.online || nova.busy) {
     say('Nova cannot take a task just now. Try again in a moment.')
@@ -87,6 +97,23 @@ export function handToNova({ account, say }: Turn): void {
   }
   say('I am handing it to Nova, who needs half a minute. Watch it in Nova’s chat, stop it here, or type **stop all**.')
   dispatch(account, nova, order)
+}
+
+/** The assistant's "letter". */
+export function haveLetterWritten({ account, say }: Turn): void {
+  writeToNova(account)
+  say('Atlas has written to Nova. You see such letters wherever you are, and find them again under **Messages**.')
+}
+
+/** The assistant's "question". */
+export function haveQuestionAsked({ account, say }: Turn): void {
+  const iris = agentNamed(account, 'iris')
+  if (!iris?.online || iris.busy) {
+    say('Iris is busy just now. Try again in a moment.')
+    return
+  }
+  say('Iris needs your word on something: see above. Without it she leaves things as they are.')
+  startChore(account, threadOfAgent(iris), 'Tidy up the photos', async (turn) => turn.say(await offerToDelete(turn)))
 }
 
 /** The assistant's "stop all". */
@@ -121,6 +148,6 @@ function teamAt(startAt: number, now: number) {
   return { state: now < TEAM_SEC ? 'running' : 'done', lanes, lanesTotal: lanes.length, phases } as const
 }
 
-function novaOf(account: Account): AgentRow | undefined {
-  return agentsOf(account).find(({ agentId }) => agentId === 'nova')
+function agentNamed(account: Account, name: string): AgentRow | undefined {
+  return agentsOf(account).find(({ agentId }) => agentId === name)
 }

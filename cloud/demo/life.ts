@@ -4,7 +4,7 @@ import { setOnline } from '../computers'
 import { linesOf } from '../socket/line'
 import { type Account, agentOfThread, threadOfAgent } from '../store'
 import { type Script, startChore } from '../turns'
-import { sortPhotos, startTeam, tendSite } from './jobs'
+import { sortPhotos, startTeam, tendSite, writeToNova } from './jobs'
 import { SITE_CHORES } from './site'
 
 interface Step {
@@ -14,10 +14,12 @@ interface Step {
   play(account: Account, round: number): void
 }
 
+/** Quiet work from the start. What comes over the screen comes once, after a newcomer has looked around. */
 const STEPS: Step[] = [
-  { atSec: 0, everySec: 60, play: atlasTendsSite },
-  { atSec: 0, play: (account) => doChore(account, 'iris', 'Sort the winter photos', sortPhotos) },
+  { atSec: 0, everySec: 240, play: atlasTendsSite },
   { atSec: 5, play: junoStartsTeam },
+  { atSec: 90, play: writeToNova },
+  { atSec: 160, play: (account) => doChore(account, 'iris', 'Sort the winter photos', sortPhotos) },
   { atSec: 280, everySec: 300, play: (account) => switchOffice(account, false) },
   { atSec: 300, everySec: 300, play: (account) => switchOffice(account, true) },
 ]

@@ -1,7 +1,6 @@
 /** The little web site that Atlas looks after, and the three things that it does to it, over and over. */
 
 import { table } from '@/util/table'
-import type { Letter } from '../work/news'
 
 export interface SiteChore {
   task: string
@@ -10,7 +9,6 @@ export interface SiteChore {
   report: string
   edits: [path: string, old: string, fresh: string][]
   check: string
-  letter: Letter
 }
 
 export const SITE = table({
@@ -79,11 +77,6 @@ export const SITE_CHORES: SiteChore[] = [
       ['style.css', '48px', 'clamp(2rem, 8vw, 3rem)'],
     ],
     check: 'npm test',
-    letter: {
-      subject: 'New headline',
-      preview: 'The shop may want the same one.',
-      greeting: 'Thanks, Atlas. I like it.',
-    },
   },
   {
     task: 'Faster photos',
@@ -94,7 +87,6 @@ export const SITE_CHORES: SiteChore[] = [
       ['style.css', '  width: 300px;', '  width: 100%;\n  aspect-ratio: 3 / 2;'],
     ],
     check: 'npm run build',
-    letter: { subject: 'Lazy photos', preview: 'The same trick would suit the shop.', greeting: 'Good idea. Noted!' },
   },
   {
     task: 'Contact form',
@@ -109,10 +101,5 @@ export const SITE_CHORES: SiteChore[] = [
       ['style.css', 'input:invalid {\n  border-color: red;', 'input:not(:user-invalid) + .hint {\n  display: none;'],
     ],
     check: 'npm test',
-    letter: {
-      subject: 'Form hints',
-      preview: 'Your checkout has the same fields.',
-      greeting: 'Hello Atlas, I will look.',
-    },
   },
 ]

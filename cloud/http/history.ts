@@ -70,13 +70,21 @@ function search({ entries, limit, query }: Reading): Fields {
 }
 
 function hitIn({ brain, seq, ts, r, text = '', edited }: Entry, pattern: RegExp): Fields | undefined {
-  const shown = edited?.text ?? text
+  const shown = wordsOf(edited?.text ?? text)
   const match = pattern.exec(shown)
   if (!match) return
   const [found] = match
   const lead = [...shown.slice(0, match.index)].slice(-SNIPPET_MARGIN).join('')
   const tail = [...shown.slice(match.index + found.length)].slice(0, SNIPPET_MARGIN).join('')
   return { brain, seq, ts, r, snippet: lead + found + tail, at: lead.length, len: found.length }
+}
+
+/** As the app shows them, without the marks of their Markdown. */
+function wordsOf(text: string): string {
+  return text
+    .replace(/^\|[-:| ]+\|$/gm, '')
+    .replace(/^(?:#{1,3}|[-*]|\d+\.) |^```.*$|\*\*|`/gm, '')
+    .replace(/ *\| */g, ' ')
 }
 
 function remove(account: Account, { body }: Call): Answer {
