@@ -302,6 +302,20 @@ test('what the runtime says of itself: an error, an interruption, a reset it awa
   await expect.poll(phone.lines).toMatchObject({ runtime: 0, most: 1 })
 })
 
+test('a line that the runtime refuses late comes back, in front of the next one', async ({ shell }) => {
+  const phone = await shell(ios)
+  await phone.open('assistant')
+  await phone.startCall()
+  await phone.page.evaluate(() => {
+    const late = new Promise<void>((go) => Object.assign(window, { letAnswer: go }))
+    window.__shell.on('AudioSession', 'sendControl', () => late.then(() => ({ accepted: false })))
+  })
+  await phone.tap('send', { text: 'First' })
+  await phone.tap('draft', { text: 'Second' })
+  await phone.page.evaluate(() => window.letAnswer?.())
+  await phone.shows({ draft: 'First\nSecond' })
+})
+
 test('a frame that the runtime answers late is sent once, and shown when it was taken', async ({ shell, cloud }) => {
   const phone = await shell({ ...ios, fakeClock: true })
   await phone.open('assistant')

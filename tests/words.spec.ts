@@ -151,6 +151,19 @@ test('"New topic" takes back a line that was lost on its way', async ({ cloud, p
   expect(cloud.texts('agent:atlas')).toEqual(['again', 're: again'])
 })
 
+test('"New topic" during an edit leaves the draft, and nothing of the old conversation', async ({ cloud, phone }) => {
+  await busyThread(cloud, phone)
+  await queue(phone, 'alpha')
+  await phone.composer.fill('a draft')
+  await press(phone, 'alpha', 'Edit')
+  await clearConversation(phone)
+  await expect.poll(phone.bubbles).toEqual([])
+  expect(await draft(phone)).toBe('a draft')
+  await phone.say('anew')
+  await phone.bubble('re: anew').waitFor()
+  expect(cloud.texts('assistant')).toEqual(['anew', 're: anew'])
+})
+
 test('a line on a connection that turns out dead says that it waits', async ({ cloud, phone }) => {
   echo(cloud)
   await phone.open('assistant')

@@ -6,10 +6,11 @@ import { getTransportOwner } from '@/net/ws'
 import { cancelEditInComposer, editInComposer, returnToComposer, takeFromComposer } from '@/ui/composer'
 import type { MsgFate, QueueAction, QueuedLine, QueueOpAnswer } from '@/ui/msg-fate'
 import { setError, toast } from '@/ui/notify'
-import { sameThread } from '@/util/brain-id'
+import { sameThread, uKey } from '@/util/brain-id'
 import { watchIdentity } from '@/util/identity'
 import { armPending, clearPending } from '@/util/pending'
 import type { ReplyBooks } from '@/util/reply-books'
+import { onThreadCleared } from '@/util/thread-cleared'
 import { FRAME } from '@/wire/frames'
 import type { Down, ThreadId, Up } from '@/wire/types'
 import { blockIfNotLoggedIn, wsSendForCurrentIdentity } from '../account'
@@ -28,8 +29,12 @@ const TOAST_MS = 4000
 const ERROR_MS = 4000
 
 let deps: QueueOpsDeps
-/** Line → the edited text that awaits its answer ("" for other operations). The ledger would forget it in a drop. */
-const awaited = new Map<string, string>()
+/** By line, what awaits its answer: the edited text, "" for other operations. The ledger would forget it in a drop. */
+const awaited = new Map<string, Pick<QueuedLine, 'brain' | 'text'>>()
+
+onThreadCleared((thread) => {
+  for (const [cmid, { brain }] of awaited) if (uKey(brain) === thread) forget(cmid)
+})
 
 export function initQueueOps(given: QueueOpsDeps): void {
   deps = given
@@ -75,8 +80,7 @@ export function onQueueOpResult(answer: Down<'queue_op_result'>): void {
 }
 
 export function forgetQueueOps(): void {
-  for (const cmid of awaited.keys()) clearPending(waitKey(cmid))
-  awaited.clear()
+  for (const cmid of awaited.keys()) forget(cmid)
 }
 
 async function sendQueueOp(op: QueueOp, line: QueuedLine): Promise<void> {
@@ -84,7 +88,7 @@ async function sendQueueOp(op: QueueOp, line: QueuedLine): Promise<void> {
   const samePerson = watchIdentity()
   // Without a word: a refused frame has its red line already, and after silence it is open whether the cloud acted.
   const giveUp = () => conclude({ op, cmid, ok: false }, brain)
-  awaited.set(cmid, op === 'edit' ? text : '')
+  awaited.set(cmid, { brain, text: op === 'edit' ? text : '' })
   armPending(waitKey(cmid), QUEUE_OP_WAIT_MS, giveUp)
   const sent = await wsSendForCurrentIdentity(frameOf(op, line))
   if (!sent && samePerson()) giveUp()
@@ -93,9 +97,8 @@ async function sendQueueOp(op: QueueOp, line: QueuedLine): Promise<void> {
 /** Gives what there is to tell the user. */
 function conclude(answer: QueueOpAnswer, thread: ThreadId): string {
   const { cmid = '' } = answer
-  const edited = awaited.get(cmid)
-  awaited.delete(cmid)
-  clearPending(waitKey(cmid))
+  const edited = awaited.get(cmid)?.text
+  forget(cmid)
   if (edited && answer.ok !== true) returnToComposer(edited, thread)
 
   const { queuedByBrain } = deps.replyBooks
@@ -103,6 +106,11 @@ function conclude(answer: QueueOpAnswer, thread: ThreadId): string {
   queuedByBrain[thread] = count
   renderHead()
   return text
+}
+
+function forget(cmid: string): void {
+  awaited.delete(cmid)
+  clearPending(waitKey(cmid))
 }
 
 function frameOf(op: QueueOp, { cmid, brain, text }: QueuedLine): Up<`queue_${QueueOp}`> {

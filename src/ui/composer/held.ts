@@ -32,7 +32,10 @@ let edit: Edit | undefined
 /** What was given back, at the beginning of the field, for as long as nobody changes it. */
 let given = { thread: '', text: '' }
 
-onThreadCleared((thread) => delete held[thread])
+onThreadCleared((thread) => {
+  delete held[thread]
+  if (edit && uKey(edit.thread) === thread) cancelEditInComposer()
+})
 
 /** Gives back words that could not be sent, in front of whatever has been typed since. */
 export function returnToComposer(text: string, thread: ThreadId): void {
