@@ -57,8 +57,8 @@ export function getCtx(): AudioContext | null {
 }
 
 /**
- * Tones never open a second audio session beside a native call's. And in a context that sleeps they would pile up, to
- * sound all at once when it wakes.
+ * Tones never open a second audio session beside a native call's. They wake a context that rests; in one that the engine
+ * holds back they would pile up, to sound all at once when it runs.
  */
 export function toneCtx(): AudioContext | null {
   const wakes = resting

@@ -5,6 +5,7 @@ import { leave } from '@/ui/log-patch'
 import { voiceFactsOf } from '@/ui/voice-bubble'
 import { brainOf, sameThread } from '@/util/brain-id'
 import { entryUrls, type HistEntry, trimmedText, urlTail } from '@/util/hist-entry'
+import { joinText } from '@/util/other-thread-voice'
 import { compatibleReplyRid, sameReplyRid } from '@/util/reply-rid'
 import { hist } from '../thread'
 import { allLives, handleOf, type LiveReply } from './book'
@@ -18,7 +19,7 @@ export function drawVoiceEntry(entry: HistEntry, had?: HTMLElement): HTMLElement
   const reply = takeOverLive(entry)
   const handle = reply?.h ?? handleOf(had) ?? addVoiceBubble(side, unread, brainOf(entry))
   // Stored before its end, the entry holds less than was said since.
-  handle.setText(reply?.h.live?.streaming() ? reply.txt : text)
+  handle.setText(reply?.h.live?.streaming() ? joinText(text, reply.txt) : text)
   handle.setLazy(urls, sec)
   return handle.bubble
 }
