@@ -3,7 +3,7 @@
  * always wins over the line's state.
  */
 
-import { type MessageKey, t, type Vars } from '@/i18n'
+import { type MessageKey, t, type Wording } from '@/i18n'
 import { activeBrain } from '@/net/active-brain'
 import { setAttr, setText } from '@/ui/dom'
 import { getOrbState, setOrbState, showTurn } from '@/ui/orb'
@@ -20,7 +20,7 @@ import type { ThreadId } from '@/wire/types'
 export type ConnState = 'connected' | 'connecting' | 'offline'
 
 /** A text of the catalogue, which is worded when the head is drawn; or an agent's own words. */
-export type HeadText = string | { key: MessageKey; vars?: Vars }
+export type HeadText = string | Wording
 
 export interface HeadStatusDeps {
   condotEl: HTMLElement

@@ -172,7 +172,7 @@ function onReceipt(receipt: Receipt): void {
   noteSignOfLife(thread)
   if (text && isOpen(thread)) {
     setStatus(text)
-    if (queued) toast(text, TOAST_MS)
+    if (queued) toast(t(text.key, text.vars), TOAST_MS)
   }
   renderHead()
 }

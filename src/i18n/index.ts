@@ -12,6 +12,11 @@ import type tables from './src'
 export type { Lang }
 export type MessageKey = keyof typeof tables
 export type Vars = Readonly<Record<string, string | number | boolean | null | undefined>>
+/** A text that is worded when it is drawn. */
+export interface Wording {
+  key: MessageKey
+  vars?: Vars
+}
 
 // Pure modules import `t`, so this one is compiled without the DOM library too and names the little it reads.
 declare const localStorage: { getItem(key: string): string | null }

@@ -78,7 +78,7 @@ test('a dropped line takes the marks away, and a line that is registered again f
 
 test("another device's merge does not speak for our own waiting lines", () => {
   const merged = { type: 'turn_merged_into_running', brain: open, n: 5, at: 0 } as const
-  expect(MF.frame(merged, 3)).toEqual({ count: 0, text: expect.stringContaining('picked it up') })
+  expect(MF.frame(merged, 3)).toEqual({ count: 0, text: { key: 'queue.merged' } })
   queue('a')
   expect(MF.frame(merged, 3)).toEqual({ count: 1 })
 })

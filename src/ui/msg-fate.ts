@@ -3,7 +3,7 @@
  * receipts into one state per line and shows it under the line's bubble. What it cannot know it does not show.
  */
 
-import { t } from '@/i18n'
+import type { Wording } from '@/i18n'
 import { isMasterId, sameThread } from '@/util/brain-id'
 import { fateStep, isWaiting, legacyCount, type StepReceipt } from '@/util/fate-step'
 import type { Down, ThreadId } from '@/wire/types'
@@ -29,7 +29,7 @@ export interface ReceiptOutcome {
   /** How many lines of the thread wait now. */
   count: number
   /** A sentence for the header, when the receipt names no line under which it could be shown. */
-  text?: string
+  text?: Wording
 }
 
 export function createMsgFate({ logEl, onScreen, onAction, onEditOvertaken = () => {} }: MsgFateDeps) {
@@ -73,14 +73,15 @@ export function createMsgFate({ logEl, onScreen, onAction, onEditOvertaken = () 
   function unnamedReceipt(receipt: StepReceipt, count: number): ReceiptOutcome {
     if (receipt.type === 'turn_queued') {
       const { position = 0 } = receipt
-      const text = position > 1 ? t('queue.received_n', { n: position }) : t('queue.received')
+      const text: Wording =
+        position > 1 ? { key: 'queue.received_n', vars: { n: position } } : { key: 'queue.received' }
       return { count: legacyCount(receipt, count), text }
     }
     if (receipt.type !== 'turn_merged_into_running') return { count }
     const here = receipt.brain ? linesOf(receipt.brain) : lines.all().filter(({ brain }) => onScreen(brain))
     const own = here.filter(({ state }) => isWaiting(state)).length
     // While lines of our own still wait, the sentence would read as if one of them had been taken in.
-    return { count: Math.max(own, legacyCount(receipt, count)), text: own > 0 ? undefined : t('queue.merged') }
+    return { count: Math.max(own, legacyCount(receipt, count)), text: own > 0 ? undefined : { key: 'queue.merged' } }
   }
 
   /** The line's own turn began. */

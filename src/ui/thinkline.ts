@@ -3,7 +3,7 @@
  * thought in a faint line under it, and all thoughts so far in a fold at the end of the log.
  */
 
-import type { MessageKey } from '@/i18n'
+import type { MessageKey, Wording } from '@/i18n'
 import { isMasterId } from '@/util/brain-id'
 import { trimSet } from '@/util/misc'
 import { onThreadCleared } from '@/util/thread-cleared'
@@ -16,7 +16,7 @@ import { dropLiveThink, liveThinkFold } from './think-fold'
 export interface ThinkLineDeps {
   el: HTMLElement
   /** The header's activity text. */
-  setStatus(text: { key: MessageKey }): void
+  setStatus(text: Wording): void
   /** Takes it back, unless another writer has put theirs there meanwhile. */
   replaceStatus(keys: readonly MessageKey[]): void
 }
