@@ -136,6 +136,25 @@ test('a half-open line is found out by the heartbeat when nobody writes', async 
   await expectSettled(cloud, phone, ['hello'], ['re: hello', 're: news'])
 })
 
+test('on a slow line a long history comes in one piece, whatever is written meanwhile', async ({ cloud, device }) => {
+  const phone = await device({ fakeClock: true })
+  await begin(cloud, phone)
+  for (let n = 0; n < 200; n++) cloud.say('assistant', `${n} ${'long '.repeat(200)}`)
+  await phone.bubble(/^199 /).waitFor()
+  cloud.freeze()
+  cloud.faults.slowLine(8000)
+  cloud.faults.drop()
+  await expect.poll(() => cloud.journal.of('connect').length).toBe(2)
+  const pass = (ms: number) => Promise.all([cloud.skip(ms), phone.page.clock.runFor(ms)])
+  // It takes half a minute.
+  for (let second = 0; second < 50; second += 2) {
+    if (second === 4) await phone.say('typed meanwhile')
+    await pass(2000)
+  }
+  await expect.poll(() => cloud.texts('assistant')).toContain('typed meanwhile')
+  expect(cloud.journal.of('connect')).toHaveLength(2)
+})
+
 test('a frozen page keeps a line that lives, and replaces one that died', async ({ cloud, device }) => {
   const phone = await device({ fakeClock: true })
   const { clock } = phone.page

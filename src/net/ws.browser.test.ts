@@ -1,6 +1,14 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { bumpIdentityGeneration } from '@/util/identity'
-import { FakeSocket, openLine, socketAfter, sockets, tokenOf, useFakeLine } from '../../tests/support/fake-line'
+import {
+  FakeSocket,
+  openLine,
+  openWithoutHistory,
+  socketAfter,
+  sockets,
+  tokenOf,
+  useFakeLine,
+} from '../../tests/support/fake-line'
 import { backendToken, getBackend, saveBackend, wsUrl } from './backend'
 import { onResumeGap } from './resume'
 import * as ws from './ws'
@@ -236,23 +244,24 @@ describe('a line that only looks open', () => {
       socket.bufferedAmount = 80_000
     })
     ws.wsSend({ type: 'text', text: 'long' })
-    // The device has taken it over, and nobody sees it leave.
-    socket.bufferedAmount = 0
     const probed = vi.fn()
     ws.probeAlive(5000, probed)
+    // The device has taken it over, which proves nothing, and nobody sees it leave.
+    socket.bufferedAmount = 0
     await socketAfter(14_999)
     expect(probed).not.toHaveBeenCalled()
     await socketAfter(1)
     expect(probed).toHaveBeenCalledWith(false)
   })
 
-  test('gives the next more time when it has answered nothing', async () => {
-    ;(await openLine()).say({ type: 'pong' })
-    const quiet = await openLine()
-    expect(await socketAfter(60_000)).not.toBe(quiet)
-    const slow = await openLine()
+  test('is not judged by a probe while its first history may be on the way, and the next has more time', async () => {
+    const quiet = await openWithoutHistory()
+    ws.probeAlive()
+    expect(await socketAfter(59_000)).toBe(quiet)
+    expect(await socketAfter(1000)).not.toBe(quiet)
+    const slow = await openWithoutHistory()
     expect(await socketAfter(99_000)).toBe(slow)
-    slow.say({ type: 'pong' })
+    slow.say({ type: 'history' })
     expect(await socketAfter(61_000)).not.toBe(slow)
   })
 

@@ -82,8 +82,14 @@ export async function socketAfter(ms = 0): Promise<FakeSocket> {
   return socket
 }
 
-/** A new connection, open and accepted. */
+/** A new connection, open and accepted, with its first history. */
 export async function openLine(uid = 'ann'): Promise<FakeSocket> {
+  const socket = await openWithoutHistory(uid)
+  socket.say({ type: 'history', entries: [] })
+  return socket
+}
+
+export async function openWithoutHistory(uid = 'ann'): Promise<FakeSocket> {
   forceReconnect({ resetAuth: true })
   const socket = await socketAfter()
   socket.open()

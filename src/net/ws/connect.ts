@@ -154,8 +154,8 @@ function onOpen(): void {
 }
 
 function onMessage(event: MessageEvent): void {
-  noteSignOfLife()
   const frame = readFrame(event.data)
+  noteSignOfLife(frame?.type)
   if (frame?.type === FRAME.PONG) notePong()
   if (frame?.type === FRAME.READY) {
     forgetRefusals()

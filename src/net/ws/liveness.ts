@@ -30,21 +30,20 @@ let lastLifeAt = 0
 let probe: { timer: number; waiters: ProbeListener[] } | null = null
 /** This socket's pings, in their order, and how much had been written by then. */
 let unanswered: { written: number; onAnswer(): void }[] = []
-/** No ping of this socket was answered yet. */
-let untried = true
 /** How much of what was written is known to have arrived. */
 let arrived = 0
 /**
- * Nobody sees how much of a long frame has come. So a line that fell silent before it answered anything gives the next
- * one more time, or a slow one would begin with its history again and again.
+ * The first history is long, and nobody sees how much of it has come. Until it is here, only the heartbeat judges. The
+ * line that takes over then gets more time, or a slow one would begin with it again and again.
  */
+let awaitsHistory = true
 let patience = 1
 let buffered = { waiting: 0, left: 0 }
 
 export function startHeartbeat(): void {
   stopWatching()
   unanswered = []
-  untried = true
+  awaitsHistory = true
   arrived = line.written
   hasWritten()
   lastTickAt = lastLifeAt = Date.now()
@@ -56,14 +55,16 @@ export function stopWatching(): void {
   endProbe(null)
 }
 
-export function noteSignOfLife(): void {
+export function noteSignOfLife(type?: string): void {
+  if (type === FRAME.HISTORY) {
+    awaitsHistory = false
+    patience = 1
+  }
   lastLifeAt = Date.now()
   endProbe(true)
 }
 
 export function notePong(): void {
-  untried = false
-  patience = 1
   const ping = unanswered.shift()
   if (!ping) return
   arrived = ping.written
@@ -105,7 +106,7 @@ function tick(): void {
   if (hasWritten()) lastLifeAt = now
   askBehind()
   if (now - lastLifeAt <= patience * DEAD_AFTER_MS + leavingMs()) return
-  patience = untried ? Math.min(2 * patience, PATIENCE_MAX) : 1
+  if (awaitsHistory) patience = Math.min(2 * patience, PATIENCE_MAX)
   dropDeadSocket()
 }
 
@@ -118,7 +119,7 @@ function ask(ms: number): number {
   return window.setTimeout(() => {
     if (line.socket !== socket || !isOpen()) endProbe(null)
     else if (hasWritten()) noteSignOfLife()
-    else if (probe && Date.now() - askedAt > ms + PROBE_OVERRUN_MS) probe.timer = ask(ms)
+    else if (probe && (awaitsHistory || Date.now() - askedAt > ms + PROBE_OVERRUN_MS)) probe.timer = ask(ms)
     else {
       endProbe(false)
       dropDeadSocket()
@@ -131,11 +132,11 @@ function leavingMs(): number {
   return (line.written - arrived) / SLOW_BYTES_PER_MS
 }
 
-/** Whether bytes that had to wait have left since the last look. What fits the device's own buffer proves nothing. */
+/** Whether some have left since the last look, while others had to wait. What the device itself has room for proves nothing. */
 function hasWritten(): boolean {
   const waiting = getBufferedAmount()
   const left = line.written - waiting
-  const progress = buffered.waiting > 0 && left > buffered.left
+  const progress = Math.min(buffered.waiting, waiting) > 0 && left > buffered.left
   buffered = { waiting, left }
   return progress
 }
