@@ -5,7 +5,7 @@
 
 import { isSessionAlive } from '@/net/sign-in-marks'
 import { local, session } from '@/net/storage'
-import { byId, h, isEnter } from '@/ui/dom'
+import { byId, h, isSendKey } from '@/ui/dom'
 import { inNativeShell } from '@/util/native-shell'
 import { asList, asRecord, asText } from '@/util/read'
 import { tokenIdentity } from '@/util/token-identity'
@@ -45,7 +45,7 @@ function openField(person: string): void {
     field.focus()
   }
   field.onkeydown = (key) => {
-    if (!isEnter(key) || key.shiftKey) return
+    if (!isSendKey(key, field)) return
     key.preventDefault()
     send()
   }

@@ -12,5 +12,8 @@ const packs = document.querySelector<HTMLMetaElement>('meta[name="language-packs
 const href = packs?.find((address) => address.includes(`/${lang}-`))
 if (href) document.head.append(Object.assign(document.createElement('link'), { rel: 'modulepreload', href }))
 
+// The markup's own language is Chinese: without this a first start is read aloud, and offered for translation, as such.
+document.documentElement.lang = href && lang ? lang : 'en'
+
 // The first line sent names the time zone. An older engine tells it only through a date format, and the first is slow.
 if (!window.Temporal) window.requestIdleCallback?.(() => Intl.DateTimeFormat())

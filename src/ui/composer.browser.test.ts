@@ -32,6 +32,18 @@ test.each([
   expect(onSend).toHaveBeenCalledTimes(sends)
 })
 
+test.each([
+  ['Done. ', 1],
+  ['', 1],
+  ['One\n', 1],
+  ['Dear Ann,', 0],
+])('an iPhone that holds Shift by itself behind %j sends %i', (text, sends) => {
+  vi.spyOn(navigator, 'userAgent', 'get').mockReturnValue('Mozilla/5.0 (iPhone; CPU iPhone OS 18_1 like Mac OS X)')
+  ta.value = text
+  ta.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', shiftKey: true }))
+  expect(onSend).toHaveBeenCalledTimes(sends)
+})
+
 test('what is typed during a send stays, and words that come back stand in front of it', () => {
   ta.value = 'newer'
   takeFromComposer('sent')

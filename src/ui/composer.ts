@@ -3,7 +3,7 @@
 import { onWipe } from '@/util/wipe'
 import { bindField, setComposerText } from './composer/field'
 import { forgetHeldWords, forgetNextPage, keepForNextPage } from './composer/held'
-import { eraseField, isComposing, isEnter } from './dom'
+import { eraseField, isComposing, isSendKey } from './dom'
 
 export { composerText, setComposerText } from './composer/field'
 export {
@@ -38,7 +38,7 @@ export function initComposer({ ta, sendBtn, onSend, onEscape, enterIsTaken }: Co
   sendBtn.addEventListener('mousedown', (press) => press.preventDefault())
   ta.addEventListener('keydown', (key) => {
     if (key.key === 'Escape' && !key.defaultPrevented && !isComposing(key) && !enterIsTaken()) onEscape?.()
-    if (!isEnter(key) || key.shiftKey || enterIsTaken()) return
+    if (!isSendKey(key, ta) || enterIsTaken()) return
     key.preventDefault()
     if (!key.repeat) onSend()
   })

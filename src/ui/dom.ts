@@ -64,6 +64,13 @@ export function isEnter(event: KeyboardEvent): boolean {
   return event.key === 'Enter' && !isComposing(event)
 }
 
+/** Enter, unless Shift asks for a new line. An iPhone reports Shift by itself wherever a sentence begins. */
+export function isSendKey(event: KeyboardEvent, field: HTMLTextAreaElement): boolean {
+  const before = field.value.slice(0, field.selectionStart)
+  const isAutomatic = /iPhone|iPad/.test(navigator.userAgent) && /(?:^|\n|[.!?]\s)$/.test(before)
+  return isEnter(event) && (!event.shiftKey || isAutomatic)
+}
+
 function isPresent<Value>(value: Value | false | null | undefined): value is Value {
   return value !== false && value !== null && value !== undefined
 }

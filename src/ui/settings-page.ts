@@ -210,7 +210,6 @@ function leave(deps: SettingsDeps): Section {
   // The label is announced, because the first tap only changes it.
   const signOut: HTMLElement = danger('auth.logout', {
     id: 'acctLogoutBtn',
-    'aria-live': 'polite',
     onclick: () => deps.onLogoutClick(signOut),
   })
   return {

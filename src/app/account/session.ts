@@ -9,6 +9,7 @@ import { authPost } from '@/net/auth-api'
 import { backendToken, getBackend, saveBackend } from '@/net/backend'
 import { dropGoogleMark } from '@/net/sign-in-marks'
 import { clearPendingByo, disconnect, forceReconnect } from '@/net/ws'
+import { announce } from '@/ui/announce'
 import { goToList } from '@/ui/tabnav'
 import { attempt, attemptAsync, mayFail } from '@/util/attempt'
 import { withCloudToken } from '@/util/cloud-token'
@@ -100,6 +101,7 @@ export function onLogoutClick(label: HTMLElement): void {
   }
   armedLabel = label
   relabel(label, 'auth.logout.again')
+  announce(t('auth.logout.again'))
   armPending('logout', LOGOUT_ARMED_MS, disarmLogout)
 }
 
