@@ -147,17 +147,31 @@ test.for([
   expect([await attempt, browser.current, pushFrames()]).toEqual([false, null, []])
 })
 
-test('the question is asked once per device, and never of nobody', async () => {
-  const requestPermission = vi.fn(async () => 'denied')
-  vi.stubGlobal('Notification', { permission: 'default', requestPermission })
+test('the question comes with a tap, never to nobody, and again only until it was answered', async () => {
+  const browserAsks = { permission: 'default', requestPermission: vi.fn(async () => browserAsks.permission) }
+  vi.stubGlobal('Notification', browserAsks)
+  const { requestPermission } = browserAsks
+  async function dashboardsThenTaps() {
+    for (const _ of 'two') askNotifyOnce({ vapidPublicKey: KEY })
+    await vi.dynamicImportSettled()
+    const before = requestPermission.mock.calls.length
+    document.body.click()
+    document.body.click()
+    await vi.advanceTimersByTimeAsync(0)
+    return requestPermission.mock.calls.length - before
+  }
   setAccount(null)
-  askNotifyOnce({ vapidPublicKey: KEY })
-  expect(localStorage.getItem('push.asked.v1')).toBeNull()
+  expect(await dashboardsThenTaps()).toBe(0)
   setAccount({ email: 'ann@x.org', verified: true })
-  askNotifyOnce({ vapidPublicKey: KEY })
-  askNotifyOnce({ vapidPublicKey: KEY })
-  await expect.poll(() => toastBox.textContent).toContain('Notifications blocked')
-  expect(requestPermission).toHaveBeenCalledOnce()
+  expect([await dashboardsThenTaps(), await dashboardsThenTaps()]).toEqual([1, 0])
+  expect([localStorage.getItem('push.asked.v1'), toastBox.textContent]).toEqual([null, ''])
+
+  // The next start.
+  resetPushForIdentity()
+  requestPermission.mockImplementation(async () => (browserAsks.permission = 'denied'))
+  expect(await dashboardsThenTaps()).toBe(1)
+  expect(toastBox.textContent).toContain('Notifications blocked')
+  expect(localStorage.getItem('push.asked.v1')).not.toBeNull()
 })
 
 test('the silent resubscription runs once per person', async () => {

@@ -13,6 +13,8 @@ import type { Dashboard } from '@/wire/types'
 import { loginStands } from './account'
 import { forgetSubKey, ledger, pushMemoEndpoint } from './web-push/ledger'
 
+type Subscriber = typeof import('./web-push/subscribe')
+
 interface WebPushDeps {
   /** True while the native call runtime owns the transport. */
   nativeOwnsTransport(): boolean
@@ -26,6 +28,7 @@ const ATTEMPTS_WAIT_MS = 10_000
 
 let deps: WebPushDeps
 let resubscribed = false
+let asking = false
 
 export function initWebPush(given: WebPushDeps): void {
   deps = given
@@ -38,16 +41,30 @@ export function resubscribePushOnce({ vapidPublicKey: key }: Partial<Dashboard>)
   withSubscriber((room) => room.subscribePush(key, true))
 }
 
-/** The app asks on its own once per device; a refusal is changed in the system's settings. */
+/**
+ * The app asks on its own until it is answered, once per page; a refusal is changed in the system's settings. Safari lets
+ * a page ask only within a tap, so the question waits for the next one.
+ */
 export function askNotifyOnce({ vapidPublicKey: key }: Partial<Dashboard>): void {
-  if (resubscribed || !key || !loginStands() || local.get(ASKED_KEY) !== null || permission() !== 'default') return
-  // Where the mark cannot be kept, the question would come back with every dashboard.
-  if (local.set(ASKED_KEY, String(Date.now()))) withSubscriber((room) => room.askNotify(key))
+  if (asking || resubscribed || !key || !loginStands()) return
+  if (local.get(ASKED_KEY) !== null || permission() !== 'default') return
+  asking = true
+  withSubscriber((room) => {
+    const { generation } = ledger
+    const ask = () => generation === ledger.generation && void mayFail('push', () => askNow(room, key))
+    document.addEventListener('click', ask, { capture: true, once: true })
+  })
+}
+
+async function askNow(room: Subscriber, key: string): Promise<void> {
+  await room.askNotify(key)
+  if (permission() !== 'default') local.set(ASKED_KEY, String(Date.now()))
 }
 
 /** The next person's first dashboard subscribes again. */
 export function resetPushForIdentity(): void {
   resubscribed = false
+  asking = false
 }
 onWipe('quota, depth, own key and push', resetPushForIdentity)
 
@@ -92,7 +109,7 @@ function permission(): NotificationPermission | undefined {
   return globalThis.Notification?.permission
 }
 
-function withSubscriber(use: (room: typeof import('./web-push/subscribe')) => Promise<unknown>): void {
+function withSubscriber(use: (room: Subscriber) => unknown): void {
   const { generation } = ledger
   void mayFail('push', async () => {
     const room = await import('./web-push/subscribe')

@@ -15,6 +15,8 @@ export function initKeyboardFit(viewport: VisualViewport): void {
     const styles = {
       height: `${height}px`,
       '--vv-kb': `${keyboard}px`,
+      // The strip at the screen's lower edge lies under the keyboard.
+      '--safe-b': '0px',
       'min-height': '0',
       bottom: 'auto',
       // A transform also makes the body the frame of the fixed overlays, so that they shrink with it.

@@ -8,11 +8,13 @@ import { FRAME } from '@/wire/frames'
 import { blockIfNotLoggedIn } from '../account'
 import { forgetSubKey, ledger, memoSaysCurrent, rememberSubKey } from './ledger'
 
+/** Asks before it waits for anything, or it would no longer be within the tap. */
 export async function askNotify(vapid: string): Promise<void> {
   const asksFirst = Notification.permission === 'default'
   const answer = asksFirst ? await Notification.requestPermission() : Notification.permission
   if (answer === 'granted') await subscribePush(vapid, false)
-  else toast(t('bench.notify_blocked'))
+  // Whoever only closed the question has blocked nothing, and is asked again some other time.
+  else if (answer === 'denied') toast(t('bench.notify_blocked'))
 }
 
 /** True when the service has been told of a subscription. */
