@@ -6,13 +6,12 @@
 import { createChecker } from './ota/checker'
 import { markHealthy, nativeBehindWeb, openNativeRoad } from './ota/native'
 import { watchForRollback } from './ota/rollback'
-import { applyWeb, findWebUpdate } from './ota/web'
+import { applyWeb, findWebUpdate, takeNewer } from './ota/web'
 import { inNativeShell } from './util/native-shell'
 
 /** By then the app has usually booted. */
 const SECOND_CHECK_MS = 3000
 const CHECK_EVERY_MS = 90_000
-const TICK_MS = 2500
 
 const checker = createChecker({ bundles: openNativeRoad(), markHealthy, nativeBehindWeb, findWebUpdate, applyWeb })
 const look = () => void checker.check(false)
@@ -29,7 +28,13 @@ document.addEventListener('visibilitychange', () => document.hidden || look())
 setTimeout(look)
 setTimeout(look, SECOND_CHECK_MS)
 setInterval(look, CHECK_EVERY_MS)
-setInterval(checker.tick, TICK_MS)
 
 // Inside a shell the live-update plugin takes a bad bundle back.
-if (!inNativeShell()) watchForRollback(() => location.reload())
+if (!inNativeShell()) watchForRollback(() => location.reload(), waitForMend)
+
+/** The page is dead, so only a newer release can help. */
+function waitForMend(): void {
+  const lookForMend = () => void takeNewer().catch(() => {})
+  lookForMend()
+  setInterval(lookForMend, CHECK_EVERY_MS)
+}

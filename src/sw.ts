@@ -1,4 +1,4 @@
-/** The service worker: the app opens without a line, and the service reaches a closed page. It takes no messages. */
+/** The service worker: the app opens without a line, and the service reaches a closed page. */
 
 import { onNotificationClick, onPush } from './sw/push'
 import { worker } from './sw/release'
@@ -23,6 +23,9 @@ worker.addEventListener('fetch', (event) => {
   const answer = vendorAnswer(event) ?? shellAnswer(event)
   if (answer) event.respondWith(answer)
 })
+
+// A page asks for it, should the worker before this one still hold on.
+worker.addEventListener('message', (event) => event.waitUntil(worker.skipWaiting()))
 
 worker.addEventListener('push', onPush)
 worker.addEventListener('notificationclick', onNotificationClick)

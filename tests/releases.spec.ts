@@ -1,80 +1,38 @@
 /** Real service workers and real builds in turn: the start without a line, releases and rollbacks. */
 
-import { cp, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { cp, readdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Locator } from 'playwright-core'
 import { beforeAll, inject } from 'vitest'
 import catalogue from '@/i18n/src'
-import { within } from '@/util/wait'
 import { SHELLS_ONLY } from '../tools/release'
-import { buildInto } from './support/build-app'
 import { chip, file, pick } from './support/files'
 import { type Cloud, type Device, expect, installed, test } from './support/journey'
+import {
+  buildReleases,
+  cacheNames,
+  offered,
+  running,
+  stored,
+  untilLater,
+  WATCHDOG_MS,
+  workerChanges,
+} from './support/releases'
 
-const WATCHDOG_MS = 15_000
-const HANDOVER_MS = 8000
-
-let home = ''
-const built = (name: string) => join(home, name, 'dist')
+let built: (name: string) => string
 
 beforeAll(async () => {
-  home = await mkdtemp(join(tmpdir(), 'uvra-releases-'))
-  await Promise.all(['v2', 'v3'].map((version) => buildInto(join(home, version), { UVRA_RELEASE: version })))
-  return () => rm(home, { recursive: true, force: true })
+  const releases = await buildReleases()
+  built = releases.built
+  return releases.remove
 })
 
-/** Has the browser look for a new worker, as it does by itself now and then, and waits until that one serves. */
-async function workerChanges({ page, context }: Device): Promise<void> {
-  const serves = page.evaluate(async () => {
-    const registration = await navigator.serviceWorker.ready
-    // The first may only join a look of the browser's own, begun before the release or without a line.
-    await registration.update().catch(() => {})
-    await registration.update()
-    const worker = registration.installing ?? registration.waiting ?? registration.active
-    while (worker && worker.state !== 'activated' && worker.state !== 'redundant') {
-      await new Promise((changed) => worker.addEventListener('statechange', changed, { once: true }))
-    }
-    return true
-  })
-  // An installed worker takes over only once the old one has stopped, which the browser may put off for minutes.
-  while (!(await within(HANDOVER_MS, serves, false))) {
-    if (!(await page.evaluate(async () => (await navigator.serviceWorker.ready).waiting !== null))) continue
-    const devtools = await context.newCDPSession(page)
-    await devtools.send('ServiceWorker.enable')
-    await devtools.send('ServiceWorker.stopAllWorkers')
-    await devtools.detach()
-  }
-}
-
-const running = ({ page }: Device) => page.evaluate(() => window.ewAppVer).catch(() => 'reloading')
-const cacheNames = ({ page }: Device) => page.evaluate(async () => (await caches.keys()).sort())
 const requests = (cloud: Cloud, path: string) => cloud.journal.of('request').filter((one) => one.path === path)
-
-function stored({ page }: Device, name: string): Promise<string[]> {
-  return page.evaluate(
-    async (name) => (await (await caches.open(name)).keys()).map(({ url }) => new URL(url).pathname),
-    name,
-  )
-}
 
 /** The browser's own switch does not reach every request of a worker, so the service falls silent too. */
 async function cutOff(cloud: Cloud, device: Device): Promise<void> {
   cloud.faults.http(/./, { hang: true })
   await device.setOffline(true)
-}
-
-/** Lets the page's time pass until `state` holds. What it waits for, a request or a cache, takes real time. */
-async function untilLater(device: Device, state: () => Promise<boolean>): Promise<void> {
-  const later = async () =>
-    (await state().catch(() => false)) || device.page.clock.fastForward(WATCHDOG_MS).catch(() => {})
-  await expect.poll(later).toBe(true)
-}
-
-async function offered(device: Device): Promise<void> {
-  const check = () => device.page.evaluate(() => window.otaCheck?.(false))
-  await expect.poll(check).toBe('ready')
-  await untilLater(device, () => device.page.locator('#otabar').isVisible())
 }
 
 test('after one visit the app starts without a line, in Russian, and every room opens', async ({ cloud, device }) => {
@@ -130,13 +88,13 @@ test('after one visit the app starts without a line, in Russian, and every room 
   for (const name of scripts) await page.evaluate(`import('/assets/${name}').then(() => {})`)
 })
 
-test('a tab that is open during a release keeps its own rooms; after two it offers a reload', async ({
+test('a tab that is open during a release keeps its own rooms; once two others have started it offers a reload', async ({
   cloud,
   device,
 }) => {
   // Without a dashboard no room is fetched ahead.
   cloud.faults.refuse()
-  const first = await device({ worker: true, path: null })
+  const first = await device({ worker: true, fakeClock: true, path: null })
   await first.visit()
   await installed(first)
   await expect.poll(() => stored(first, 'echowell-v1')).toContain('/vendor/vad-weights.bin')
@@ -152,10 +110,15 @@ test('a tab that is open during a release keeps its own rooms; after two it offe
   await expect.poll(() => stored(first, 'echowell-v2')).toContain('/vendor/vad-weights.bin')
   expect(requests(cloud, '/vendor/vad-weights.bin')).toHaveLength(1)
 
+  // The last that started is never given up, so the second release has to.
+  await first.page.clock.fastForward(WATCHDOG_MS)
+  await first.reload()
+  const started = () => first.page.evaluate(async () => (await caches.match('/__ew_started__'))?.text())
+  await untilLater(first, async () => (await started()) === 'echowell-v2')
   cloud.faults.release(built('v3'))
   await workerChanges(first)
   await forget()
-  expect(await cacheNames(first)).toEqual(['echowell-v2', 'echowell-v3'])
+  expect(await cacheNames(first)).toEqual(['echowell-rollback', 'echowell-v2', 'echowell-v3'])
   await second.page.locator('#cosmos-settings').click()
   await second.page.locator('.setpg-failed').waitFor()
   await second.page.locator('#otabtn').click()
@@ -233,8 +196,9 @@ test('a release whose root throws is rolled back, reported once, not offered, an
   cloud.faults.release(built('v3'))
   await workerChanges(phone)
   await phone.reload()
-  await expect.poll(() => running(phone)).toBe('v3')
   await untilLater(phone, async () => (await phone.stored('ew_rollback_from')) === null)
+  await phone.reload()
+  await expect.poll(() => running(phone)).toBe('v3')
 })
 
 test('a broken page behind which the mend has come in goes forward, not back', async ({
@@ -275,7 +239,7 @@ test('releases that lack one file leave the last whole one for the tunnel, and r
   cloud.faults.release(built('v3'))
   await phone.setOffline(false)
   await workerChanges(phone)
-  expect(await cacheNames(phone)).toEqual(['echowell-v1', 'echowell-v3'])
+  expect((await cacheNames(phone)).filter((name) => /v\d/.test(name))).toEqual(['echowell-v1', 'echowell-v3'])
   await phone.reload()
   await phone.connected()
   await expect.poll(() => running(phone)).toBe('v3')

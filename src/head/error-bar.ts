@@ -23,5 +23,8 @@ function createBar(): HTMLElement {
     bar.remove()
     errors.length = 0
   }
-  return (document.body ?? document.documentElement).appendChild(bar)
+  if (document.body) return document.body.appendChild(bar)
+  // Once there is a body, that says whether errors are shown.
+  document.addEventListener('DOMContentLoaded', () => bar.isConnected && document.body.append(bar))
+  return document.documentElement.appendChild(bar)
 }

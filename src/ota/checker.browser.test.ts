@@ -44,10 +44,7 @@ function shell(...manifests: OtaManifest[]) {
     applyWeb: never,
   })
   async function ticks(count: number): Promise<void> {
-    for (let n = 0; n < count; n++) {
-      await vi.advanceTimersByTimeAsync(2500)
-      checker.tick()
-    }
+    await vi.advanceTimersByTimeAsync(count * 2500)
   }
   return { ...checker, calls, state, ticks }
 }

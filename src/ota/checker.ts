@@ -15,6 +15,7 @@ export interface Roads {
 }
 
 const GRACE_MS = 5000
+const TICK_MS = 2500
 const APPLY_WATCH_MS = 8000
 
 export function createChecker(roads: Roads) {
@@ -27,8 +28,9 @@ export function createChecker(roads: Roads) {
   let touched = false
   let firstOpenTried = false
   let applyWatch: ReturnType<typeof setTimeout> | undefined
+  let nextTick: ReturnType<typeof setTimeout> | undefined
 
-  return { check, tick, offerNow, noteTouch }
+  return { check, offerNow, noteTouch }
 
   /** `force` means that the person asked: what is found is applied at once. */
   async function check(force: boolean): Promise<Answer> {
@@ -74,13 +76,16 @@ export function createChecker(roads: Roads) {
     return 'ready'
   }
 
+  /** Comes again by itself, while there is something to offer and somebody to see it. */
   function tick(): void {
+    clearTimeout(nextTick)
     if (!pending) return
     if (bundles && isFirstOpen()) return void switchAtFirstOpen()
     if (banner.state()) return
     if (isBusy()) idleSince = 0
     else if (idleSince === 0) idleSince = Date.now()
-    else if (Date.now() - idleSince >= GRACE_MS) banner.show('ready')
+    else if (Date.now() - idleSince >= GRACE_MS && banner.show('ready')) return
+    if (!document.hidden) nextTick = setTimeout(tick, TICK_MS)
   }
 
   /** A part of this release could not be had. When a newer one has replaced it, there is no reason to wait. */

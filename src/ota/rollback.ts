@@ -1,8 +1,9 @@
-/** In a browser, a release that does not start would be served from its cache for ever. This takes it back, once. */
+/** In a browser, a release that does not start would be served from its cache for ever. This finds one that does. */
 
 import { APPVER } from '@/app-version'
 import { local, session } from '@/net/storage'
-import { ROLLBACK_CACHE, ROLLBACK_URL, verNum, versionCaches } from '@/util/version-cache'
+import { cacheOf, verNum, versionCaches } from '@/util/version-cache'
+import { changeWorkers, lastStarted, noteStarted, serveFrom, serveNewest, wholeReleases } from './shelf'
 
 const WAIT_MS = 15_000
 const ATTEMPTS_MAX = 3
@@ -10,12 +11,19 @@ const ATTEMPTS_MAX = 3
 const STALE_MS = 86_400_000
 const IN_FLIGHT_MS = 5000
 
-export function watchForRollback(reload: () => void, attempt = 1): void {
+const OURS = cacheOf(APPVER)
+
+/** `onStuck` follows when this page is dead and nothing stored could take its place. */
+export function watchForRollback(reload: () => void, onStuck: () => void, attempt = 1): void {
   setTimeout(() => {
-    if (window.ewAppVer) void Promise.allSettled([clearOldMark()])
-    else if (!isStillLoading()) void Promise.allSettled([rollBack(reload)])
+    if (window.ewAppVer) void Promise.allSettled([settleIn()])
+    else if (!isStillLoading())
+      void changeRelease(reload)
+        .catch(() => false)
+        .then((found) => found || onStuck())
     // A slow line is no broken release, and a rollback would not help it.
-    else if (attempt < ATTEMPTS_MAX) watchForRollback(reload, attempt + 1)
+    else if (attempt < ATTEMPTS_MAX) watchForRollback(reload, onStuck, attempt + 1)
+    else onStuck()
   }, WAIT_MS)
 }
 
@@ -24,32 +32,50 @@ function isStillLoading(): boolean {
   return document.readyState !== 'complete' || ends.some((end) => performance.now() - end < IN_FLIGHT_MS)
 }
 
-async function rollBack(reload: () => void): Promise<void> {
-  const [from, to] = versionCaches(await caches.keys())
-  if (!from || !to || from === local.get('ew_rollback_from')) return
-  if (verNum(from) > verNum(APPVER)) {
-    // The mend has come in behind this page. Going back from that one would lead here again, and for good.
-    if (session.get('ew_rollback_skipped') !== from && session.set('ew_rollback_skipped', from)) reload()
-    return
-  }
-  await Promise.allSettled([caches.open(ROLLBACK_CACHE).then((cache) => cache.put(ROLLBACK_URL, new Response(to)))])
+async function changeRelease(reload: () => void): Promise<boolean> {
+  if (!(await findAnother())) return false
+  await changeWorkers()
+  reload()
+  return true
+}
 
+/** True when the next load leads to another release. */
+async function findAnother(): Promise<boolean> {
+  const from = local.get('ew_rollback_from') ?? ''
+  const whole = await wholeReleases()
+  // The mend has come in behind this page. Going back from that one would lead here again, and for good.
+  const mend = whole.find((name) => verNum(name) > Math.max(verNum(OURS), verNum(from)))
+  if (mend) {
+    if (session.get('ew_rollback_skipped') === mend || !session.set('ew_rollback_skipped', mend)) return false
+    await serveNewest()
+    return true
+  }
+
+  const older = whole.filter((name) => verNum(name) < verNum(OURS))
+  const started = await lastStarted()
+  const to = older.find((name) => name === started) ?? older[0]
+  if (!to || from === OURS) return false
   // This key is all that stands between one reload and an endless row of them.
-  if (!local.set('ew_rollback_from', from)) return
+  if (verNum(OURS) > verNum(from) && !local.set('ew_rollback_from', OURS)) return false
+  await serveFrom(to)
   const at = Date.now()
   const prevApp = local.get('ew_ota_prev_app') ?? ''
   local.set('ew_rollback_at', String(at))
-  local.setJson('ew_rollback_event', { from, to, prevApp, at, reason: 'health-no-boot-quiet' })
-  reload()
+  local.setJson('ew_rollback_event', { from: OURS, to, prevApp, at, reason: 'health-no-boot-quiet' })
+  return true
 }
 
-async function clearOldMark(): Promise<void> {
+/** This release works. From here on the worker serves its own again, unless that is the one that is broken. */
+async function settleIn(): Promise<void> {
+  await noteStarted(OURS)
+  // One that came while this page was starting.
+  const hasChanged = await changeWorkers()
   const from = local.get('ew_rollback_from')
-  if (!from) return
   const [newest = from] = versionCaches(await caches.keys())
   const at = Number.parseInt(local.get('ew_rollback_at') ?? '', 10) || 0
-  if (newest === from && Date.now() - at <= STALE_MS) return
+  if (from && newest === from && Date.now() - at <= STALE_MS) return
+  if (!hasChanged) return
   local.remove('ew_rollback_from')
   local.remove('ew_rollback_at')
-  await (await caches.open(ROLLBACK_CACHE)).delete(ROLLBACK_URL)
+  await serveNewest()
 }

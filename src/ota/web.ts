@@ -1,14 +1,24 @@
 /** The web road: in a browser, and in a shell that cannot switch bundles. */
 
+import { APPVER } from '@/app-version'
 import { local, session } from '@/net/storage'
 import { cacheOf, verNum } from '@/util/version-cache'
+import { within } from '@/util/wait'
 import { readWebVersion } from './records'
+import { changeWorkers, fetchRelease, serveFrom, serveNewest } from './shelf'
+
+/** Shorter than the time after which a switch counts as failed: it must not happen later, to somebody who writes again. */
+const SWITCH_MS = 7000
 
 /** Each version is offered once in a tab, so that a reload that brings back the old one does not nag. */
 export async function findWebUpdate(): Promise<boolean> {
   const app = await readWebVersion()
   if (!isAhead(app) || wasRolledBack(app) || app === session.get('ew_ota_web_tried')) return false
   session.set('ew_ota_web_tried', app)
+  // The switch is then only a reload.
+  void fetchRelease()
+    .then(changeWorkers)
+    .catch(() => {})
   return true
 }
 
@@ -16,23 +26,28 @@ export function isAhead(version: string): boolean {
   return window.ewAppVer !== undefined && verNum(version) > verNum(window.ewAppVer)
 }
 
-/** Empties cache storage only: what waits to be sent lies elsewhere, and goes out from the new page. */
+/** The release that runs stays stored, and so do a draft and what waits to be sent. */
 export async function applyWeb(): Promise<void> {
-  // First the proof that there is something to reload into. Until then the caches are all the app there is.
-  if (wasRolledBack(await readWebVersion())) throw new Error('This release did not start here')
-  await Promise.allSettled([unregisterWorkers()])
-  await Promise.allSettled([deleteCaches()])
+  if (!(await within(SWITCH_MS, prepare(), false))) throw new Error('The release is still on its way')
   location.reload()
+}
+
+/** For a page that never started: there is nobody to ask, and nothing to interrupt. */
+export async function takeNewer(): Promise<void> {
+  if (verNum(await readWebVersion()) > verNum(APPVER)) await applyWeb()
 }
 
 function wasRolledBack(version: string): boolean {
   return cacheOf(version) === local.get('ew_rollback_from')
 }
 
-async function unregisterWorkers(): Promise<void> {
-  await Promise.allSettled((await navigator.serviceWorker.getRegistrations()).map((worker) => worker.unregister()))
-}
-
-async function deleteCaches(): Promise<void> {
-  await Promise.allSettled((await caches.keys()).map((name) => caches.delete(name)))
+async function prepare(): Promise<boolean> {
+  const app = await readWebVersion()
+  if (wasRolledBack(app)) throw new Error('This release did not start here')
+  await fetchRelease()
+  // A worker that holds on can serve the new release as well.
+  const served = (await changeWorkers()) ? serveNewest() : serveFrom(cacheOf(app))
+  // Where nothing can be stored there is no worker either, and the page comes from the host.
+  await served.catch(() => {})
+  return true
 }

@@ -15,8 +15,15 @@ export function onNotificationClick(event: NotificationEvent): void {
 }
 
 async function open(url: string): Promise<unknown> {
-  const [first] = await worker.clients.matchAll({ type: 'window', includeUncontrolled: true })
-  if (!first) return worker.clients.openWindow?.(url)
-  first.postMessage({ type: 'ew_open', url })
-  return first.focus()
+  const all = await worker.clients.matchAll({ type: 'window', includeUncontrolled: true })
+  // A document that the app shows in a frame counts as a window, too.
+  const windows = all.filter(({ frameType }) => frameType === 'top-level')
+  const target = windows.find(isApp) ?? windows[0]
+  if (!target) return worker.clients.openWindow?.(url)
+  target.postMessage({ type: 'ew_open', url })
+  return target.focus()
+}
+
+function isApp({ url }: Client): boolean {
+  return /^\/(index\.html)?$/.test(new URL(url).pathname)
 }

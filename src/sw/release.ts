@@ -38,11 +38,17 @@ async function withoutSession(page: Response): Promise<Response> {
   return new Response(text.replace(/(__WST=)(["'`]).*?\2/, '$1$2__WS_TOKEN__$2'), { headers })
 }
 
-/** What the previous release has under `key`, while the page's marker says that this one is broken. */
-export async function rolledBack(key: string): Promise<Response | undefined> {
-  const marker = await stored(ROLLBACK_URL, ROLLBACK_CACHE)
-  const target = (await marker?.text().catch(() => '')) ?? ''
-  return isVersionCache(target) ? stored(key, target) : undefined
+/** What another release has under `key`, while the page's note says that the app is to be served from that one. */
+export async function fromNotedRelease(key: string): Promise<Response | undefined> {
+  const target = await noted(ROLLBACK_URL)
+  return target ? stored(key, target) : undefined
+}
+
+/** The cache that the page's note names, or "". */
+export async function noted(url: string): Promise<string> {
+  const note = await stored(url, ROLLBACK_CACHE)
+  const name = (await note?.text().catch(() => '')) ?? ''
+  return isVersionCache(name) ? name : ''
 }
 
 /** Which release the host hands out just now. Ask after a file has come: a release may have gone out meanwhile. */

@@ -1,7 +1,7 @@
 /** The app's own files: from the cache first, and never two releases in one cache. */
 
-import { versionCaches } from '@/util/version-cache'
-import { CACHE, PAGE, RELEASE, releaseInForce, rolledBack, store, stored, worker } from './release'
+import { ROLLBACK_URL, STARTED_URL, versionCaches } from '@/util/version-cache'
+import { CACHE, fromNotedRelease, noted, PAGE, RELEASE, releaseInForce, store, stored, worker } from './release'
 import { fetchVendorAhead } from './vendor'
 
 const OURS = new Set([...RELEASE.precache, ...RELEASE.onDemand])
@@ -17,14 +17,15 @@ export async function precache(): Promise<void> {
 }
 
 /**
- * The release before this one stays: for the pages that still run it, and to roll back to. One that never got as far
- * as its page is good for neither, and must not push out the last that starts.
+ * The release before this one stays, for the pages that still run it. One that never got as far as its page is of no use
+ * to them. So does whatever the page has noted: should this release not start, the last that did is the way back.
  */
 export async function dropOldCaches(): Promise<void> {
   const others = versionCaches(await caches.keys()).filter((name) => name !== CACHE)
   const pages = await Promise.all(others.map((name) => stored(PAGE, name)))
   const previous = others.find((_, at) => pages[at]) ?? others[0]
-  await Promise.all(others.filter((name) => name !== previous).map((name) => caches.delete(name)))
+  const kept = [previous, await noted(STARTED_URL), await noted(ROLLBACK_URL)]
+  await Promise.all(others.filter((name) => !kept.includes(name)).map((name) => caches.delete(name)))
 }
 
 export function shellAnswer(event: FetchEvent): Promise<Response> | undefined {
@@ -52,7 +53,7 @@ async function hashedFile(event: FetchEvent, path: string): Promise<Response> {
 
 /** Every release has a file of this name. */
 async function namedFile(event: FetchEvent, path: string): Promise<Response> {
-  const [earlier, hit] = await Promise.all([rolledBack(path), stored(path, CACHE)])
+  const [earlier, hit] = await Promise.all([fromNotedRelease(path), stored(path, CACHE)])
   if (earlier) return earlier
 
   const fetched = fetch(event.request)

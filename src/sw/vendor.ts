@@ -2,12 +2,14 @@
 
 import { asRecord } from '@/util/read'
 import { versionCaches } from '@/util/version-cache'
-import { CACHE, RELEASE, rolledBack, store, stored, worker } from './release'
+import { CACHE, fromNotedRelease, RELEASE, store, stored, worker } from './release'
 
 export function vendorAnswer(event: FetchEvent): Promise<Response> | undefined {
   const { request } = event
   if (!new URL(request.url).pathname.startsWith('/vendor/')) return undefined
-  return rolledBack(request.url).then((earlier) => earlier ?? vendorFile(request, (work) => event.waitUntil(work)))
+  return fromNotedRelease(request.url).then(
+    (earlier) => earlier ?? vendorFile(request, (work) => event.waitUntil(work)),
+  )
 }
 
 export async function warmHeavyVendor(): Promise<void> {

@@ -37,6 +37,8 @@ export function openSheet(options: SheetOptions, ...content: Child[]): Sheet {
   const el = h('div', { id, class: `cdpick open ${options.class ?? ''}` }, mask, panel)
   const sheet = { el, panel, close }
 
+  // The second of two quick taps, both of which had to wait for the sheet's code.
+  for (const other of open) if (id && other.el.id === id) other.close()
   open.add(sheet)
   document.body.append(el)
   const release = holdDialog(panel, close)

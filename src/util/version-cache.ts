@@ -2,9 +2,12 @@
 
 export const CACHE_PREFIX = 'echowell-'
 
-/** The marker's body names the cache from which the worker is to serve the app. Only the page writes it. */
+/** The page's notes to the worker: each body names a release's cache. */
 export const ROLLBACK_CACHE = `${CACHE_PREFIX}rollback`
+/** The one from which the app is to be served. */
 export const ROLLBACK_URL = '/__ew_rollback__'
+/** The last one that started. */
+export const STARTED_URL = '/__ew_started__'
 
 /** "v756" has the cache "echowell-v756". */
 export function cacheOf(version: string): string {
