@@ -338,8 +338,13 @@ test('presence names the open thread, and only when something changed', async ()
 })
 
 describe('own keys', () => {
-  test('a waiting key is not displaced, and goes out once', async () => {
+  test('a waiting key is not displaced, and goes out once, to a line that is accepted', async () => {
     ws.sendByoKeyOnce({ key: 'sk-1', provider: 'p' })
+    void ws.connect()
+    const refused = await socketAfter()
+    refused.open()
+    refused.hangUp()
+    expect(refused.framesOf('byo_key')).toEqual([])
     expect([ws.sendByoSwitchOnce({ provider: 'q' }), ws.sendByoForget('p')]).toEqual([false, false])
     expect((await openLine()).framesOf('byo_key')).toEqual([{ type: 'byo_key', key: 'sk-1', provider: 'p' }])
     expect((await openLine()).framesOf('byo_key')).toEqual([])

@@ -5,7 +5,7 @@ import { FRAME } from '@/wire/frames'
 import type { ThreadId, Up } from '@/wire/types'
 import { getBackend, saveBackend } from '../backend'
 import { deviceId, deviceTz, isForeground } from '../presence'
-import { isOpen } from './line'
+import { isOpen, line } from './line'
 import { wsSend } from './send'
 
 interface ProviderChoice {
@@ -26,6 +26,10 @@ export function greet(): void {
   wsSend({ type: FRAME.SET_LANG, lang: getCurLang(), auto: true, tz: deviceTz() })
   presenceSent = ''
   syncPresence()
+}
+
+/** Only now: a socket opens also when it is about to be refused, and would take them along. */
+export function handOverKeys(): void {
   flushPendingByo()
   handOverStoredKey()
 }
@@ -96,7 +100,7 @@ function sendOnce(frame: Up<'byo_key'> | null): void {
 }
 
 function flushPendingByo(): void {
-  if (!pendingByo || !isOpen()) return
+  if (!pendingByo || !isOpen() || !line.accepted) return
   wsSend(pendingByo)
   pendingByo = null
 }

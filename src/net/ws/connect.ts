@@ -12,7 +12,7 @@ import {
   wsUrl,
 } from '../backend'
 import { resumeAs, resumeQuery, resumeTake } from '../resume'
-import { greet, watchPresence } from './announce'
+import { greet, handOverKeys, watchPresence } from './announce'
 import { type ConnectionDetail, getReadyState, isOpen, line, listeners, report } from './line'
 import { notePong, noteSignOfLife, probeAlive, startHeartbeat, stopWatching } from './liveness'
 
@@ -103,6 +103,7 @@ function openSocket(): void {
   }
   const usedToken = backendToken()
   line.socket = socket
+  line.accepted = false
   socket.binaryType = 'arraybuffer'
   socket.onopen = onOpen
   socket.onmessage = onMessage
@@ -158,6 +159,8 @@ function onMessage(event: MessageEvent): void {
   noteSignOfLife(frame?.type)
   if (frame?.type === FRAME.PONG) notePong()
   if (frame?.type === FRAME.READY) {
+    line.accepted = true
+    handOverKeys()
     forgetRefusals()
     report('connected')
   }

@@ -18,6 +18,8 @@ export type TransportOwner = 'web' | 'native'
 interface Line {
   /** Always null while a native call owns the transport. */
   socket: WebSocket | null
+  /** The cloud has said `ready` on this socket. */
+  accepted: boolean
   /** Rises with every attempt and every `disconnect`. */
   generation: number
   /** All bytes that sockets ever took. */
@@ -35,7 +37,7 @@ interface Listeners {
   sendFailed(): void
 }
 
-export const line: Line = { socket: null, generation: 0, written: 0, owner: 'web' }
+export const line: Line = { socket: null, accepted: false, generation: 0, written: 0, owner: 'web' }
 
 export const listeners: Listeners = { message() {}, state() {}, wanted: () => false, sendFailed() {} }
 
