@@ -79,14 +79,14 @@ test.for(DEPARTURES.slice(0, 4))(
     await cloud.until('reply_start')
     await cloud.skip(100)
     proposeStopAll(cloud.me)
-    await desktop.page.getByText('Stop 1 tasks?').waitFor()
+    await desktop.page.getByRole('heading', { name: 'Stop 1 tasks?' }).waitFor()
 
     await away.leave(phone)
     await cloud.skip(10_000)
     await away.comeBack(phone, 'assistant')
     for (const device of both) {
       await device.bubble('And that is all.').waitFor()
-      await device.page.getByText('Stop 1 tasks?').waitFor()
+      await device.page.getByRole('heading', { name: 'Stop 1 tasks?' }).waitFor()
     }
 
     await away.leave(phone)

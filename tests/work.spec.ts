@@ -227,7 +227,7 @@ test('stop all is cancelled, runs out, and is confirmed, on a phone three minute
 
   await ask(cloud, phone, 'work')
   await ask(cloud, phone, 'STOP ALL')
-  await phone.page.getByText('Stop 2 tasks?').waitFor()
+  await phone.page.getByRole('heading', { name: 'Stop 2 tasks?' }).waitFor()
   await key(phone, 'Confirm stop').click()
   await expect.poll(messages).toContain('Stopped 2 tasks')
   expect([team.task.state, cloud.me.work.dispatches.size]).toEqual(['stopped', 0])
