@@ -26,7 +26,6 @@ beforeEach(() => {
     books,
     agentStatusOf: () => undefined,
     callStatusText: () => '',
-    getDashReceived: () => true,
     onActivity() {},
     onConnChange() {},
   })

@@ -10,7 +10,7 @@ import { getOrbState, setOrbState, showTurn } from '@/ui/orb'
 import { endThinking, resetTurnSeals } from '@/ui/thinkline'
 import { dotted } from '@/util/agent-label'
 import { isAgentThread, isMasterId, sameThread } from '@/util/brain-id'
-import { agentRowOf } from '@/util/brain-name'
+import { agentRowOf, dashReceived } from '@/util/brain-name'
 import type { AgentStatus } from '@/util/busy-truth'
 import { fmtElapsed } from '@/util/format'
 import type { ReplyBooks } from '@/util/reply-books'
@@ -31,7 +31,6 @@ export interface HeadStatusDeps {
   agentStatusOf(thread: ThreadId): AgentStatus | undefined
   /** The resting text: empty outside a call. */
   callStatusText(): HeadText
-  getDashReceived(): boolean
   /** What the assistant is doing may have changed. */
   onActivity(): void
   /** What `connLine` says may have changed. */
@@ -160,7 +159,7 @@ function headStatusLine(agentOffline: boolean): StatusLine {
 
 /** The cloud may drop the agents of a computer that went away from the roster, so a missing row counts as well. */
 function activeAgentOffline(): boolean {
-  if (!isAgentThread(activeBrain) || !deps.getDashReceived()) return false
+  if (!isAgentThread(activeBrain) || !dashReceived()) return false
   return !agentRowOf(activeBrain)?.online
 }
 

@@ -39,7 +39,6 @@ initTextSend({
   ensureSession() {},
   applyServerResetEpoch: () => false,
   slashMenuOpen: () => false,
-  SFX: { sendText() {} },
 })
 
 beforeEach(() => {

@@ -10,6 +10,7 @@ import {
   takeFromComposer,
 } from '@/ui/composer'
 import { peekQuote } from '@/ui/hist-tools'
+import { SFX } from '@/ui/sfx'
 import { attemptAsync } from '@/util/attempt'
 import { watchIdentity } from '@/util/identity'
 import { onWipe } from '@/util/wipe'
@@ -125,7 +126,7 @@ async function sendWithAttachments(): Promise<void> {
   const samePerson = watchIdentity()
   const thread = uplinkBrain()
   const caption = composerText()
-  deps.SFX.sendText()
+  SFX.sendText()
   takeFromComposer(caption)
   const sent = await attemptAsync('attachments', () => deps.flushStaged(caption.trim()))
   if (!sent && samePerson()) returnToComposer(caption, thread)

@@ -40,7 +40,6 @@ beforeEach(() => {
     books: replyBooks,
     agentStatusOf: () => undefined,
     callStatusText: () => '',
-    getDashReceived: () => true,
     onActivity: nothing,
     onConnChange: nothing,
   })

@@ -6,8 +6,6 @@ export interface PlaybackDeps {
   ensureSession(): void
   /** An agent's live narration gives way to its reply. */
   liveSayReply(thread: ThreadId, frame: { type?: string; text?: string }): void
-  /** The device's audio session. */
-  NA: { playOn(): void; playOff(): void }
   NCI: { sync(): void }
   NVC: {
     owns(): boolean

@@ -3,7 +3,7 @@
 import { ctxDead, getCtx, restLater } from '@/ui/audio-context'
 import type { VoiceBubble } from '@/ui/voice-bubble'
 import { createPlayer } from '@/util/player-queue'
-import { deps } from './deps'
+import { NA } from '../platform'
 import { SPK } from './gate'
 
 type OnEnd = () => void
@@ -98,12 +98,12 @@ function endOrphans(): void {
 
 function playingAdd(source: AudioBufferSourceNode, onEnd: OnEnd): void {
   if (playingSrcs.set(source, onEnd).size > 1) return
-  deps.NA.playOn()
+  NA.playOn()
   SPK.sync()
 }
 
 function playingDel(source: AudioBufferSourceNode): void {
   if (!playingSrcs.delete(source) || playingSrcs.size > 0) return
-  deps.NA.playOff()
+  NA.playOff()
   restLater()
 }

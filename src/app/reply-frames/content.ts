@@ -3,6 +3,7 @@
 import { activeBrain, isOpenThread } from '@/net/active-brain'
 import { announceReply } from '@/ui/bubble'
 import { spokenText } from '@/ui/mdrender'
+import { SFX } from '@/ui/sfx'
 import type { HistEntry } from '@/util/hist-entry'
 import { mediaKindOf } from '@/util/upload-rules'
 import { FRAME } from '@/wire/frames'
@@ -11,7 +12,6 @@ import { beginSpeak } from '../head-status'
 import { addLive, dropDupNarrationDom, noteNewReply } from '../thread'
 
 export interface ContentDeps {
-  SFX: { receive(): void }
   /** The agent's live narration gives way to its reply. */
   liveSayReply(thread: ThreadId, frame: Down<'cctext'>): void
 }
@@ -50,7 +50,7 @@ function onFile({ brain, url = '', name = '', mime = '' }: Down<'file'>): void {
 function deliver(thread: ThreadId, piece: Omit<HistEntry, 'r'>): HTMLElement | undefined {
   const bubble = addLive({ r: 'cc', brain: thread, ...piece })
   if (bubble) {
-    deps.SFX.receive()
+    SFX.receive()
     bubble.classList.toggle('ew-noenter', performance.now() - lastPieceAt < BURST_MS)
     lastPieceAt = performance.now()
     announceReply(spokenText(bubble))

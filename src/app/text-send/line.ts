@@ -6,6 +6,7 @@ import { outboxAdd, outboxHasWaiting, outboxRelease, outboxTrack } from '@/net/o
 import { connect, deviceTz, getReadyState, getTransportOwner, probeAlive } from '@/net/ws'
 import { clearQuote } from '@/ui/hist-tools'
 import type { MsgFate } from '@/ui/msg-fate'
+import { SFX } from '@/ui/sfx'
 import { chatHidden } from '@/ui/tabnav'
 import type { HistEntry } from '@/util/hist-entry'
 import { watchIdentity } from '@/util/identity'
@@ -19,7 +20,6 @@ export interface LineDeps {
   MF: MsgFate
   /** Says that a connection is wanted. */
   ensureSession(): void
-  SFX: { sendText(): void }
 }
 
 export interface Line {
@@ -93,7 +93,7 @@ function mustWait(): boolean {
 
 function keep(line: Line, frame: Up<'text'>, parked: boolean): void {
   const { cmid, brain, text, quote } = line
-  deps.SFX.sendText()
+  SFX.sendText()
   if (quote) clearQuote()
   // The composer also stands under the list, where a line would seem to vanish.
   if (chatHidden()) pickThreadLocal(brain)

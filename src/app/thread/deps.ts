@@ -18,7 +18,6 @@ export interface ThreadDeps {
   /** A thread was asked for, also when it was open already. */
   onThreadAsked: ((thread: ThreadId) => void)[]
   /** A thread's unseen mark changed. */
-  redrawChatList(): void
   /** What a merge has brought, before any of it is drawn. */
   onLanded(entries: HistEntry[]): void
   /** `before` holds the entries that were there before the frame was merged. */

@@ -2,6 +2,7 @@
 
 import { t } from '@/i18n'
 import { activeBrain } from '@/net/active-brain'
+import { renderMyComputersEntry } from '@/ui/my-computers'
 import { toast } from '@/ui/notify'
 import { chatOpen } from '@/ui/tabnav'
 import { clearUnseen, markUnseen, onUnseenElsewhere } from '@/ui/unseen'
@@ -10,7 +11,6 @@ import { sameThread, uKey } from '@/util/brain-id'
 import { threadTitle } from '@/util/brain-name'
 import { personTable } from '@/util/person-table'
 import type { ThreadId } from '@/wire/types'
-import { deps } from './deps'
 
 const TOAST_MS = 3000
 /** One toast per thread in this time, however much it has to say. */
@@ -23,15 +23,15 @@ export function shareUnseenMarks(): void {
   const seeOpenThread = () => chatOpen() && !document.hidden && clearUnseen(activeBrain)
   onUnseenElsewhere(() => {
     seeOpenThread()
-    deps.redrawChatList()
+    renderMyComputersEntry()
   })
-  document.addEventListener('visibilitychange', () => seeOpenThread() && deps.redrawChatList())
+  document.addEventListener('visibilitychange', () => seeOpenThread() && renderMyComputersEntry())
 }
 
 /** `appOnly`: nothing landed but notices of the app. */
 export function noteNewReply(thread: ThreadId, toastIt = false, appOnly = false): void {
   if (chatOpen() && sameThread(thread, activeBrain)) return
-  if (markUnseen(thread, appOnly)) attempt('thread', deps.redrawChatList)
+  if (markUnseen(thread, appOnly)) attempt('thread', renderMyComputersEntry)
 
   const key = uKey(thread)
   if (!toastIt || !chatOpen() || Date.now() - (toastedAt[key] ?? 0) <= TOAST_GAP_MS) return

@@ -9,7 +9,7 @@ import { renderMyComputersEntry } from '@/ui/my-computers'
 import { initOrb } from '@/ui/orb'
 import { initThinkLine, isThinking } from '@/ui/thinkline'
 import { agentIdOf, initBrainId } from '@/util/brain-id'
-import { dashReceived, initBrainName } from '@/util/brain-name'
+import { initBrainName } from '@/util/brain-name'
 import { shouldClearStaleStatus } from '@/util/status-selfheal'
 import { aiIsSpeaking } from '../audio'
 import { call, nativeCall, voiceSettings } from '../blocks'
@@ -32,7 +32,6 @@ export function wireHeader(): void {
     books: replyBooks,
     agentStatusOf: (thread) => agentStatusMap[agentIdOf(thread)],
     callStatusText: () => call.now?.callStatusText() ?? '',
-    getDashReceived: dashReceived,
     onActivity: watchStatus,
     onConnChange: showLineElsewhere,
   })

@@ -2,7 +2,6 @@
 
 import { callUnderWay, pttRecording } from '@/app/call-state'
 import { getMicStream, stopTracks } from '@/app/mic'
-import { NA } from '@/app/platform'
 import { aiIsSpeaking, initPlayback } from '@/app/playback'
 import { activeBrain } from '@/net/active-brain'
 import { initVoiceReport } from '@/net/voice-report'
@@ -41,7 +40,7 @@ export function wire(): void {
   })
   initSfx(toneCtx)
   initVoiceReport(getCtx)
-  initPlayback({ ensureSession, liveSayReply: (...reply) => work.now?.liveSayReply(...reply), NA, NCI, NVC })
+  initPlayback({ ensureSession, liveSayReply: (...reply) => work.now?.liveSayReply(...reply), NCI, NVC })
 }
 
 async function touchMic(): Promise<void> {

@@ -6,7 +6,6 @@ import { initNewSession, initTextSend } from '@/app/text-send'
 import { uplinkBrain } from '@/app/thread'
 import { byId } from '@/ui/dom'
 import { initReplyStop } from '@/ui/reply-stop'
-import { SFX } from '@/ui/sfx'
 import { agentIdOf } from '@/util/brain-id'
 import type { ThreadId } from '@/wire/types'
 import { releaseMic, stopPlayback } from '../audio'
@@ -33,7 +32,6 @@ export function wireSending(): void {
     replyBooks,
     getAgentName,
     agentIsBusy,
-    SFX,
   })
   initTextSend({
     ta,
@@ -43,7 +41,6 @@ export function wireSending(): void {
     ensureSession,
     applyServerResetEpoch,
     stopVoice: () => releaseMic(false),
-    SFX,
     slashMenuOpen: () => attach.now?.slashMenuOpen() ?? false,
     hasStaged,
     flushStaged: async (caption) => attach.now?.flushStaged(caption) ?? false,

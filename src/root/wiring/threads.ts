@@ -53,7 +53,6 @@ export function wireThreads(): void {
     ],
     onThreadAsked: [updateBrainName, updateRelayUi, renderMyComputersEntry],
     onLanded: (entries) => work.now?.liveSayLanded(entries),
-    redrawChatList: renderMyComputersEntry,
     afterHistoryFrame,
   })
 }
