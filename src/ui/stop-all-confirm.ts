@@ -40,7 +40,8 @@ export function onStopAllConfirm({ confirmationId: id, tasks, expiresAt }: Down<
   card.paint()
   reside(card.el, 'last', 'assistant')
   // The message line only says that a confirmation is wanted.
-  if (card.el.isConnected) announce([card.el.ariaLabel, ...tasks.map(({ task, who }) => `${task}, ${who}`)].join(' '))
+  if (card.el.isConnected)
+    announce([card.el.ariaLabel, ...tasks.map(({ task, who }) => [task, who].filter(Boolean).join(', '))].join(' '))
   // The cloud's own time limit says that it was too late from the start.
   if (expiresAt <= serverNow()) set(card, 'closed', ['stopAll.expired'])
   else checkExpiry(card)
