@@ -254,6 +254,18 @@ describe('a line that only looks open', () => {
     expect(probed).toHaveBeenCalledWith(false)
   })
 
+  test('is found out as soon under a long recording, which says nothing of the line', async () => {
+    const socket = await openLine()
+    vi.spyOn(socket, 'send').mockImplementationOnce(() => {
+      socket.bufferedAmount = 900_000
+    })
+    ws.sendBinary(new ArrayBuffer(900_000))
+    socket.bufferedAmount = 0
+    ws.probeAlive()
+    expect(await socketAfter(59_999)).toBe(socket)
+    expect(await socketAfter(1)).not.toBe(socket)
+  })
+
   test('is not judged by a probe while its first history may be on the way, and the next has more time', async () => {
     const quiet = await openWithoutHistory()
     ws.probeAlive()
@@ -263,6 +275,15 @@ describe('a line that only looks open', () => {
     expect(await socketAfter(99_000)).toBe(slow)
     slow.say({ type: 'history' })
     expect(await socketAfter(61_000)).not.toBe(slow)
+  })
+
+  test.each([
+    ['the network was gone', () => dispatchEvent(new Event('online'))],
+    ['the page slept', () => freezeFor(120_000)],
+  ])('is not trusted to bring its first history after %s', async (_, happens) => {
+    const socket = await openWithoutHistory()
+    happens()
+    expect(await socketAfter(25_000)).not.toBe(socket)
   })
 
   test.each([true, false])('after a freeze it is asked, not judged (answers: %s)', async (answers) => {

@@ -14,7 +14,7 @@ import {
 import { resumeAs, resumeQuery, resumeTake } from '../resume'
 import { greet, handOverKeys, watchPresence } from './announce'
 import { type ConnectionDetail, getReadyState, isOpen, line, listeners, report } from './line'
-import { notePong, noteSignOfLife, probeAlive, startHeartbeat, stopWatching } from './liveness'
+import { notePong, noteSignOfLife, probeAfterGap, probeAlive, startHeartbeat, stopWatching } from './liveness'
 
 const CLOSE_REFUSED = 1008
 /** This many refusals without a `ready` between them, and we stop trying. */
@@ -222,7 +222,7 @@ function onNetworkGone(): void {
 
 /** A socket from before the outage may still look open, or still be opening, on a network that is gone. */
 function onNetworkBack(): void {
-  if (isOpen()) probeAlive()
+  if (isOpen()) probeAfterGap()
   else if (getReadyState() === WebSocket.CONNECTING) forceReconnect()
   else if (!badAuth) connectIfWanted()
 }

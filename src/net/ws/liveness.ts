@@ -33,17 +33,17 @@ let unanswered: { written: number; onAnswer(): void }[] = []
 /** How much of what was written is known to have arrived. */
 let arrived = 0
 /**
- * The first history is long, and nobody sees how much of it has come. Until it is here, only the heartbeat judges. The
- * line that takes over then gets more time, or a slow one would begin with it again and again.
+ * The first history is long, and nobody sees how much of it has come. From `ready` until it is here, only the heartbeat
+ * judges. The line that takes over then gets more time, or a slow one would begin with it again and again.
  */
-let awaitsHistory = true
+let awaitsHistory = false
 let patience = 1
 let buffered = { waiting: 0, left: 0 }
 
 export function startHeartbeat(): void {
   stopWatching()
   unanswered = []
-  awaitsHistory = true
+  awaitsHistory = false
   arrived = line.written
   hasWritten()
   lastTickAt = lastLifeAt = Date.now()
@@ -56,6 +56,7 @@ export function stopWatching(): void {
 }
 
 export function noteSignOfLife(type?: string): void {
+  if (type === FRAME.READY) awaitsHistory = true
   if (type === FRAME.HISTORY) {
     awaitsHistory = false
     patience = 1
@@ -90,6 +91,12 @@ export function probeAlive(ms = PROBE_MS, onResult: ProbeListener = () => {}): b
   return true
 }
 
+/** The network was gone, or the page slept. What was on its way then may never come, and is not waited for. */
+export function probeAfterGap(): void {
+  awaitsHistory = false
+  probeAlive()
+}
+
 function tick(): void {
   if (!listeners.wanted()) return
   const now = Date.now()
@@ -97,7 +104,7 @@ function tick(): void {
   lastTickAt = now
   if (wasFrozen) {
     lastLifeAt = now
-    probeAlive()
+    probeAfterGap()
   }
   if (!isOpen()) {
     void connect()
@@ -105,7 +112,7 @@ function tick(): void {
   }
   if (hasWritten()) lastLifeAt = now
   askBehind()
-  if (now - lastLifeAt <= patience * DEAD_AFTER_MS + leavingMs()) return
+  if (now - lastLifeAt <= patience * DEAD_AFTER_MS) return
   if (awaitsHistory) patience = Math.min(2 * patience, PATIENCE_MAX)
   dropDeadSocket()
 }
