@@ -135,6 +135,16 @@ test('a pick whose result was lost stops waiting when the store has it', async (
   expect(modelPickPending()).toBe(false)
 })
 
+test('a pick that its line took along waits no longer than an answer may take on the next one', async () => {
+  await pickSmall()
+  await openLine()
+  followStoredModel()
+  expect(modelPickPending()).toBe(true)
+  await vi.advanceTimersByTimeAsync(22_000)
+  followStoredModel()
+  expect(modelPickPending()).toBe(false)
+})
+
 test('a pick that is still on its way when the thread changes marks nothing there', async () => {
   models({ items: ITEMS })
   const picking = tap('[data-key="=small"]')

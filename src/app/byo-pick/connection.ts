@@ -3,8 +3,8 @@
 import { t } from '@/i18n'
 import { activeBrain } from '@/net/active-brain'
 import { getBackend, saveBackend } from '@/net/backend'
-import { thisConn } from '@/net/conn-epoch'
-import { getReadyState, sendByoClearOnce, sendByoKeyOnce, sendByoSwitchOnce } from '@/net/ws'
+import { connAccepted, thisConn } from '@/net/conn-epoch'
+import { sendByoClearOnce, sendByoKeyOnce, sendByoSwitchOnce } from '@/net/ws'
 import {
   type ByoLine,
   type ByoPhase,
@@ -130,7 +130,7 @@ export function statusLine(): ByoLine {
 }
 
 function awaitReceipt(sent: Choice): void {
-  takenBy = getReadyState() === WebSocket.OPEN ? thisConn() : undefined
+  takenBy = connAccepted() ? thisConn() : undefined
   update({ ...AT_REST, phase: 'sending', sent })
 }
 

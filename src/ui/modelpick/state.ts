@@ -2,6 +2,7 @@
 
 import { lookUp, t } from '@/i18n'
 import { activeBrain, isOpenThread } from '@/net/active-brain'
+import { thisConn } from '@/net/conn-epoch'
 import { wsSendConfirmed } from '@/net/ws'
 import { dotted } from '@/util/agent-label'
 import { agentIdOf } from '@/util/brain-id'
@@ -42,7 +43,7 @@ interface Picker {
   wait?: 'running' | 'over'
   /** Confirmed, and not yet stored. */
   confirmed?: string
-  pending?: { id: string; since: number; before: string }
+  pending?: { id: string; since: number; before: string; takenBy: object }
 }
 
 const LOADING_WAIT_MS = 8000
@@ -80,11 +81,17 @@ export function defaultLabel(): string {
   return id ? `${t('model.default')} · ${modelDisplayName(id)}` : t('model.default')
 }
 
-/** The stored selection may have changed. When it has become the pick, only the result was lost. */
+/**
+ * The stored selection may have changed. When it has become the pick, only the result was lost. Where it has not, and a
+ * new line has brought no result in time, the old one took the pick along.
+ */
 export function followStoredModel(): void {
   const stored = deps.getSelectedModel()
   if (picker.confirmed === stored) picker.confirmed = undefined
-  if (picker.pending?.id === stored && picker.pending.before !== stored) picker.pending = undefined
+  const { pending } = picker
+  if (!pending) return
+  const isStored = pending.id === stored && pending.before !== stored
+  if (isStored || (pending.takenBy !== thisConn() && isOverdue(pending))) picker.pending = undefined
 }
 
 /** Asked with every dashboard until it is there. Nobody tapped for it, so a line that is down is not worth a notice. */
@@ -130,11 +137,12 @@ export async function pickModel(id: string): Promise<void> {
   const picking = picker
   const thread = activeBrain
   const samePerson = watchIdentity()
-  if (picking.pending?.id === id && Date.now() - picking.pending.since < ANSWER_WAIT_MS) return
+  if (picking.pending?.id === id && !isOverdue(picking.pending)) return
   const before = deps.getSelectedModel()
+  const takenBy = thisConn()
   if (!(await wsSendConfirmed({ type: FRAME.SET_MODEL, brain: thread, modelId: id })) || !samePerson()) return
   awaited[thread] = id
-  picking.pending = { id, since: Date.now(), before }
+  picking.pending = { id, since: Date.now(), before, takenBy }
   deps.onChange()
 }
 
@@ -164,6 +172,10 @@ export function applyServerModelId(): void {
   picker.confirmed = undefined
   followStoredModel()
   deps.onChange()
+}
+
+function isOverdue({ since }: { since: number }): boolean {
+  return Date.now() - since >= ANSWER_WAIT_MS
 }
 
 function newPicker(): Picker {
