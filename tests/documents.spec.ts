@@ -54,6 +54,7 @@ test('of a long PDF only the pages near the view are drawn; a file that was clos
   const { page } = phone
   const arrive = cloud.faults.http(cloud.show('assistant', file('slow.txt', 'text/plain')).url, { hang: true })
   cloud.show('assistant', longPdf(41))
+  cloud.show('assistant', file('torn.pdf', PDF, String(longPdf(4).bytes).replace('7 0 R', '99 0 R')))
   await phone.open('assistant')
   await chip(phone, 'slow.txt').click()
   await expect.poll(() => said(page)).toEqual(['Fetching this file…'])
@@ -73,8 +74,16 @@ test('of a long PDF only the pages near the view are drawn; a file that was clos
       .data.some((value) => value < 99)
   expect(await page.locator('.cosmosdoc-page').last().evaluate(hasInk)).toBe(true)
   expect(await page.textContent('#cosmosdoc-text')).toBe('')
+  await page.keyboard.press('Control+a')
+  const selected = () => page.evaluate(() => String(getSelection()).trim().split('\n'))
+  await expect.poll(selected).toEqual(Array.from({ length: 41 }, (_, at) => `Page ${at + 1}`))
+  expect(await drawn()).toHaveLength(3)
   await page.keyboard.press('Escape')
   expect(await drawn()).toEqual([])
+
+  await chip(phone, 'torn.pdf').click()
+  await expect.poll(() => said(page)).toEqual([FAILED, SYSTEM])
+  await page.locator('.cosmosdoc-page').first().waitFor()
 })
 
 test('the words of a PDF can be selected, it zooms in sharply, and neither a link nor a script takes the app away', async ({
@@ -84,7 +93,8 @@ test('the words of a PDF can be selected, it zooms in sharply, and neither a lin
   const { page, context } = desktop
   const link = (rect: string, action: string) => `<< /Type /Annot /Subtype /Link /Rect [${rect}] ${action} >>`
   const away = link('0 0 595 421', `/A << /S /URI /URI (${cloud.url}/version.json) >>`)
-  const links = `/Annots [${away} ${link('0 421 595 600', '/Dest [5 0 R /Fit]')}]`
+  const within = link('0 421 595 600', '/Dest [5 0 R /XYZ 0 800 0]')
+  const links = `/Annots [${away} ${link('0 800 99 842', '/Dest (nowhere)')} ${within}]`
   const dialogs = '/OpenAction << /S /JavaScript /JS (while \\(true\\) app.alert\\("Sign in"\\)) >>'
   const pages = ['Alpha', 'Omega'].map((word) => pdfText(56, 100, 48, word))
   const linked = String(pdfOf(pages, dialogs)).replace('/Type /Page ', `/Type /Page ${links} `)

@@ -22,8 +22,9 @@ const QL_FALLBACK_TO_SYSTEM = ['unsupported', 'no_extension']
 
 export function createDocPane(onClose: () => void) {
   const name = h('bdi', { class: 'cosmosdoc-name' })
-  const text = h('pre', { id: 'cosmosdoc-text', class: 'cosmosdoc-text', dir: 'auto', tabindex: 0 })
-  const pages = h('div', { id: 'cosmosdoc-pages', class: 'cosmosdoc-pages', tabindex: 0, dir: 'ltr' })
+  const content = { tabindex: 0, onkeydown: selectAll }
+  const text = h('pre', { id: 'cosmosdoc-text', class: 'cosmosdoc-text', dir: 'auto', ...content })
+  const pages = h('div', { id: 'cosmosdoc-pages', class: 'cosmosdoc-pages', dir: 'ltr', ...content })
   const cardIcon = h('span', { class: 'cosmosdoc-icon', 'aria-hidden': 'true' })
   const cardName = h('p', { class: 'cosmosdoc-cardname', dir: 'auto' })
   const cardWhy = worded('p', 'cosmos.doc.cannot_open', { class: 'cosmosdoc-why' })
@@ -101,8 +102,9 @@ export function createDocPane(onClose: () => void) {
       } else if (beginning !== PDF_MAGIC) end('card', { why: 'not-pdf-bytes' }, card, lines.notpdf, wayOut)
       else {
         showOnly(root, pages, lines.loading)
-        const cut = await drawPages(pages, blob, signal, fail)
-        end('pages', {}, pages, saveKey, cut && lines.truncated)
+        const state = await drawPages(pages, blob, signal, fail)
+        if (state === 'damaged') fail('Pages are missing')
+        else end('pages', {}, pages, saveKey, state === 'cut' && lines.truncated)
       }
     }
 
@@ -120,6 +122,13 @@ export function createDocPane(onClose: () => void) {
       }
     }
   }
+}
+
+/** The engine would select the chat behind it as well. */
+function selectAll(event: KeyboardEvent): void {
+  if (!(event.ctrlKey || event.metaKey) || event.altKey || event.key.toLowerCase() !== 'a') return
+  event.preventDefault()
+  if (event.currentTarget instanceof Element) getSelection()?.selectAllChildren(event.currentTarget)
 }
 
 /** For the developer's console. */

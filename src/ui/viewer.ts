@@ -9,7 +9,7 @@ import { onWipe } from '@/util/wipe'
 import { holdDialog } from './dialog'
 import { h } from './dom'
 import { icon } from './icon'
-import { fullSrcOf, markComing } from './incoming-file'
+import { fullSrcOf } from './incoming-file'
 import { withRoom } from './lazy'
 import { toast } from './notify'
 import { createGallery, type Slide } from './viewer/gallery'
@@ -26,7 +26,6 @@ export function openViewer(picture: HTMLImageElement | { url: string; name: stri
   const closeKey = h('button', { id: 'viewerClose', class: 'x iconbtn', 'aria-label': t('common.close') }, icon('x'))
   const layer = h('div', { id: 'viewer', class: 'on on-dark', role: 'dialog', 'aria-modal': 'true' }, closeKey, img)
   layer.ariaLabel = t('hist.q_image')
-  markComing(img)
   document.body.append(layer)
 
   const ended = new AbortController()

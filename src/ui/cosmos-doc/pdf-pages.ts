@@ -4,7 +4,8 @@
  * the view are drawn: hundreds of them would end a phone's tab.
  */
 
-import { fillSheet, type Library, type Sheet, sheetFor } from './pdf-sheet'
+import { asRecord } from '@/util/read'
+import { blankSheet, dropPicture, fillSheet, type Library, type Place, sheetFor, wordSheet } from './pdf-sheet'
 import { watchZoom } from './pdf-zoom'
 
 /** More than a book has. Each costs a little, even undrawn. */
@@ -17,15 +18,15 @@ const NEAR = '100% 0px'
 let failedLoads = 0
 
 /**
- * Fills `list` until `signal` ends it. Resolves once the first page is drawn, and says whether there are more pages than
- * it shows. A page that fails later goes to `onFailure`.
+ * Fills `list` until `signal` ends it. Resolves once the first page is drawn, and says whether the end is cut off, or
+ * pages are missing because the file is damaged. A page that fails later goes to `onFailure`.
  */
 export async function drawPages(
   list: HTMLElement,
   pdf: Blob,
   signal: AbortSignal,
   onFailure: (error: unknown) => void,
-): Promise<boolean> {
+): Promise<'whole' | 'cut' | 'damaged'> {
   const [library, data] = await Promise.all([loadLibrary(), pdf.arrayBuffer()])
   signal.throwIfAborted()
   const folders = {
@@ -37,14 +38,17 @@ export async function drawPages(
   signal.addEventListener('abort', () => void task.destroy().catch(() => {}))
   const doc = await task.promise
   const count = Math.min(doc.numPages, PAGES_MAX)
-  const pages = await Promise.all(Array.from({ length: count }, (_, at) => doc.getPage(at + 1)))
+  const found = await Promise.allSettled(Array.from({ length: count }, (_, at) => doc.getPage(at + 1)))
   signal.throwIfAborted()
 
-  const sheets = pages.map((page) => sheetFor(page, doc.numPages))
+  const sheets = found.flatMap((page) => (page.status === 'fulfilled' ? sheetFor(page.value, doc.numPages) : []))
+  if (sheets.length === 0) throw new Error('No page can be read')
   const near = new Set<Element>(sheets.slice(0, 1).map(({ el }) => el))
   list.replaceChildren(...sheets.map(({ el }) => el))
   list.scrollTo(0, 0)
+  let isAsked = false
   watchZoom(list, sheets, signal, redraw)
+  document.addEventListener('selectionchange', redraw, { signal })
   let drawing = catchUp()
   await drawing
   signal.throwIfAborted()
@@ -53,9 +57,10 @@ export async function drawPages(
   for (const { el } of sheets) watch.observe(el)
   signal.addEventListener('abort', () => {
     watch.disconnect()
-    sheets.forEach(blank)
+    sheets.forEach(blankSheet)
   })
-  return doc.numPages > count
+  if (sheets.length < count) return 'damaged'
+  return doc.numPages > count ? 'cut' : 'whole'
 
   function onScroll(changes: IntersectionObserverEntry[]): void {
     for (const { target, isIntersecting } of changes) {
@@ -66,32 +71,37 @@ export async function drawPages(
   }
 
   function redraw(): void {
+    if (isAsked) return
+    isAsked = true
     drawing = drawing.then(catchUp).catch(onFailure)
   }
 
   /** One page after another. Those that a quick scroll has passed meanwhile are never drawn. */
   async function catchUp(): Promise<void> {
-    const selection = getSelection()
+    isAsked = false
     for (const sheet of sheets) {
       if (signal.aborted) return
-      if (near.has(sheet.el)) await fillSheet(library, sheet, sheetAt)
-      // Without its words, a selection that goes on further down would lose its beginning.
-      else if (!selection?.containsNode(sheet.el, true)) blank(sheet)
+      if (near.has(sheet.el)) await fillSheet(library, sheet, placeOf)
+      else dropPicture(sheet)
+    }
+    // What is selected can be copied, also where it is out of sight.
+    const selection = getSelection()
+    for (const sheet of sheets) {
+      if (signal.aborted || isAsked) return
+      if (near.has(sheet.el)) continue
+      if (selection?.containsNode(sheet.el, true)) await wordSheet(library, sheet, placeOf)
+      else blankSheet(sheet)
     }
   }
 
-  async function sheetAt(place: string | unknown[]): Promise<HTMLElement | undefined> {
-    const [page] = (typeof place === 'string' ? await doc.getDestination(place) : place) ?? []
-    const at = typeof page === 'number' ? page : await doc.getPageIndex(page)
-    return sheets[at]?.el
+  /** Many a document has links to places that it lacks. */
+  async function placeOf(dest: string | unknown[]): Promise<Place | undefined> {
+    const [ref, kind, ...numbers] = (typeof dest === 'string' ? await doc.getDestination(dest) : dest) ?? []
+    const at = typeof ref === 'number' ? ref : await doc.getPageIndex(ref).catch(() => -1)
+    const sheet = sheets.find(({ page }) => page.pageNumber === at + 1)
+    const height = numbers[Number(asRecord(kind).name === 'XYZ')]
+    return sheet && { sheet, height: typeof height === 'number' ? height : undefined }
   }
-}
-
-/** A canvas that is only removed keeps its pixels until the collector comes. */
-function blank(sheet: Sheet): void {
-  if (sheet.canvas) sheet.canvas.width = sheet.canvas.height = 0
-  sheet.canvas = undefined
-  sheet.el.replaceChildren()
 }
 
 /** A browser remembers a failed import, so the next try asks under another address. */

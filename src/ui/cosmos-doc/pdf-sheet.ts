@@ -4,6 +4,7 @@ import type { PDFPageProxy } from 'pdfjs-dist'
 import { mayFail } from '@/util/attempt'
 import { h } from '../dom'
 import { safeHttpUrl } from '../mdrender'
+import { inReadingOrder } from './reading-order'
 
 export type Library = typeof import('pdfjs-dist')
 
@@ -15,10 +16,17 @@ export interface Sheet {
   canvas?: HTMLCanvasElement
   /** The scale at which the canvas was drawn. */
   drawnAt?: number
+  hasWords?: boolean
 }
 
-/** The page that a place in the document lies on: the place's name, or what that stands for. */
-type FindSheet = (place: string | unknown[]) => Promise<HTMLElement | undefined>
+export interface Place {
+  sheet: Sheet
+  /** In the page's own units, from its bottom. */
+  height?: number
+}
+
+/** Takes a place's name, or what that stands for. */
+type FindPlace = (dest: string | unknown[]) => Promise<Place | undefined>
 
 const PIXEL_RATIO_MAX = 2
 /** Half of what an iPhone still draws. */
@@ -33,18 +41,41 @@ export function sheetFor(page: PDFPageProxy, count: number): Sheet {
 }
 
 /** Draws what is missing, and what was drawn for another size. The old picture stays until the new one is there. */
-export async function fillSheet(library: Library, sheet: Sheet, sheetAt: FindSheet): Promise<void> {
-  const { page, el, scale, canvas: old } = sheet
+export async function fillSheet(library: Library, sheet: Sheet, placeOf: FindPlace): Promise<void> {
+  const { page, el, scale } = sheet
   const sharp = scale * Math.min(PIXEL_RATIO_MAX, devicePixelRatio || 1)
-  if (old && sheet.drawnAt === sharp) return
-  const canvas = await draw(page, sharp)
-  sheet.canvas = canvas
-  sheet.drawnAt = sharp
-  if (old) return old.replaceWith(canvas)
-  el.replaceChildren(canvas)
-  await mayFail('pdf-words', async () => el.append(await wordsOf(library, page)))
-  await mayFail('pdf-links', async () => el.append(...(await linksOf(page, sheetAt))))
+  if (!sheet.canvas || sheet.drawnAt !== sharp) {
+    const canvas = await draw(page, sharp)
+    dropPicture(sheet)
+    el.prepend(canvas)
+    sheet.canvas = canvas
+    sheet.drawnAt = sharp
+  }
+  await wordSheet(library, sheet, placeOf)
   page.cleanup()
+}
+
+/** Adds the words and the links, which need no picture. */
+export async function wordSheet(library: Library, sheet: Sheet, placeOf: FindPlace): Promise<void> {
+  const { page, el } = sheet
+  if (sheet.hasWords) return
+  sheet.hasWords = true
+  await mayFail('pdf-words', async () => el.append(await wordsOf(library, page)))
+  await mayFail('pdf-links', async () => el.append(...(await linksOf(page, placeOf))))
+}
+
+/** A canvas that is only removed keeps its pixels until the collector comes. */
+export function dropPicture(sheet: Sheet): void {
+  if (!sheet.canvas) return
+  sheet.canvas.width = sheet.canvas.height = 0
+  sheet.canvas.remove()
+  sheet.canvas = undefined
+}
+
+export function blankSheet(sheet: Sheet): void {
+  dropPicture(sheet)
+  sheet.hasWords = false
+  sheet.el.replaceChildren()
 }
 
 async function draw(page: PDFPageProxy, sharp: number): Promise<HTMLCanvasElement> {
@@ -60,16 +91,18 @@ async function draw(page: PDFPageProxy, sharp: number): Promise<HTMLCanvasElemen
 async function wordsOf({ TextLayer }: Library, page: PDFPageProxy): Promise<HTMLElement> {
   const container = h('div', { class: 'cosmosdoc-words' })
   const viewport = page.getViewport({ scale: 1 })
-  await new TextLayer({ textContentSource: page.streamTextContent(), container, viewport }).render()
+  const content = await page.getTextContent()
+  const items = inReadingOrder(content.items.filter((item) => 'str' in item))
+  await new TextLayer({ textContentSource: { ...content, items }, container, viewport }).render()
   container.append(h('div', { class: 'cosmosdoc-between' }))
   return container
 }
 
-async function linksOf(page: PDFPageProxy, sheetAt: FindSheet): Promise<HTMLElement[]> {
+async function linksOf(page: PDFPageProxy, placeOf: FindPlace): Promise<HTMLElement[]> {
   const viewport = page.getViewport({ scale: 1 })
   const found = (await page.getAnnotations()).filter(({ subtype }) => subtype === 'Link').slice(0, LINKS_MAX)
   const links = found.map(async ({ rect, url = '', dest }) => {
-    const link = safeHttpUrl(url) ? linkTo(url) : dest && linkWithin(await sheetAt(dest))
+    const link = safeHttpUrl(url) ? linkTo(url) : dest && linkWithin(await placeOf(dest))
     if (!link) return []
     const [x1, y1] = viewport.convertToViewportPoint(rect[0], rect[1])
     const [x2, y2] = viewport.convertToViewportPoint(rect[2], rect[3])
@@ -88,7 +121,15 @@ function linkTo(href: string): HTMLElement {
   return h('a', { ...link, title: href, 'aria-label': href })
 }
 
-function linkWithin(target: HTMLElement | undefined): HTMLElement | undefined {
-  const key = { class: 'cosmosdoc-link', 'aria-label': target?.ariaLabel }
-  return target && h('button', { ...key, onclick: () => target.scrollIntoView() })
+function linkWithin(place: Place | undefined): HTMLElement | undefined {
+  if (!place) return undefined
+  const { sheet, height } = place
+  const { el, page } = sheet
+  function go(): void {
+    const [, top = 0] =
+      height === undefined ? [] : page.getViewport({ scale: sheet.scale }).convertToViewportPoint(0, height)
+    el.scrollIntoView()
+    el.parentElement?.scrollBy(0, top)
+  }
+  return h('button', { class: 'cosmosdoc-link', 'aria-label': el.ariaLabel, onclick: go })
 }

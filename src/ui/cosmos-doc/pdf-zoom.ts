@@ -9,7 +9,8 @@ interface Point {
 }
 
 const PX_PER_POINT = 96 / 72
-const ZOOM_MAX = 4
+/** So many times its own size is a page at most, however small it had to be to fit. */
+const LARGEST = 4
 /** So much of the wheel multiplies the scale by e. A touchpad reports a pinch as a wheel with Ctrl. */
 const WHEEL_UNIT = 100
 /** The pages are drawn anew once the fingers rest. */
@@ -17,6 +18,7 @@ const REST_MS = 200
 
 export function watchZoom(list: HTMLElement, sheets: Sheet[], signal: AbortSignal, redraw: () => void): void {
   let zoom = 1
+  let zoomMax = 1
   let grip: (Point & { spread: number }) | undefined
   let callOff = () => {}
 
@@ -56,7 +58,7 @@ export function watchZoom(list: HTMLElement, sheets: Sheet[], signal: AbortSigna
   function zoomBy(factor: number, from: Point, to = from): void {
     const el = (sheets.find(({ el }) => el.getBoundingClientRect().bottom > from.y) ?? sheets.at(-1))?.el
     const before = el?.getBoundingClientRect()
-    zoom = Math.min(ZOOM_MAX, Math.max(1, zoom * factor))
+    zoom = Math.min(zoomMax, Math.max(1, zoom * factor))
     fit()
     const now = el?.getBoundingClientRect()
     if (!before || !now) return
@@ -69,9 +71,12 @@ export function watchZoom(list: HTMLElement, sheets: Sheet[], signal: AbortSigna
 
   function fit(): void {
     const room = list.clientWidth
+    zoomMax = LARGEST
     for (const sheet of sheets) {
       const { width } = sheet.page.getViewport({ scale: 1 })
-      sheet.scale = Math.min(PX_PER_POINT, room / width) * zoom
+      const fitting = Math.min(PX_PER_POINT, room / width)
+      zoomMax = Math.max(zoomMax, (LARGEST * PX_PER_POINT) / fitting)
+      sheet.scale = Math.min(LARGEST * PX_PER_POINT, fitting * zoom)
       sheet.el.style.width = `${width * sheet.scale}px`
       sheet.el.style.setProperty('--total-scale-factor', `${sheet.scale * sheet.page.userUnit}`)
     }

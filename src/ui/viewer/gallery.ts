@@ -3,6 +3,7 @@
 import { addSample, type DragSample, damped, stepOfDrag } from '@/util/viewer-geometry'
 import { after } from '@/util/wait'
 import { h, setAttr } from '../dom'
+import { markComing } from '../incoming-file'
 
 export interface Slide {
   src(): string
@@ -127,6 +128,7 @@ export function createGallery(layer: HTMLElement, main: HTMLImageElement, slides
     fill(main, slide)
     main.alt = spokenName.textContent = slide?.alt ?? ''
     counter.textContent = `${at + 1} / ${slides.length}`
+    if (!slide?.src() || !main.complete) markComing(main)
     if (slide?.src()) return
     slide?.thumbnail?.addEventListener('load', () => slide === slides[at] && fill(main, slide), { once: true })
   }
