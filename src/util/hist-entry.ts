@@ -18,6 +18,8 @@ export interface HistEntry extends Partial<WireEntry> {
   wait?: 1
   /** Judged not delivered. */
   fail?: 1
+  /** Stored without its end, for want of room. */
+  cut?: 1
 }
 
 /** The entries of a stored list or a fetched page. What is no entry is dropped, so that it cannot stop the rest. */

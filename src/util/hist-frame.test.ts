@@ -76,6 +76,23 @@ test('a deleted entry does not come back with a later frame', () => {
   expect([left.n, phone.hist]).toEqual([1, [entry(2)]])
 })
 
+test('what was stored in part is whole again after a full frame, or is left to be paged in', () => {
+  const cut = (seq: number): HistEntry => ({ ...entry(seq), text: 'half', cut: 1 })
+  const phone = device([entry(1), cut(2), entry(3), cut(4), { ...cut(5), rid: 'a' }])
+  phone.apply({ entries: [entry(4), { ...entry(5), rid: 'a' }] })
+  expect(phone.texts()).toEqual(['3', '4', '5'])
+  phone.apply({ entries: [entry(5)] })
+  expect(phone.texts()).toEqual(['3', '4', '5'])
+})
+
+test('a deletion mark that comes again takes no other line along', () => {
+  const removed = [{ brain: 'assistant', seq: 1, ts: 1 }]
+  const phone = device([entry(1)])
+  phone.hist = applyRemoved(phone.sync, { removed }, phone.hist).hist
+  phone.hist.push({ r: 'me', text: 'just sent', ts: 1, acked: 2, pend: 1 })
+  expect(applyRemoved(phone.sync, { removed }, phone.hist).n).toBe(0)
+})
+
 test('what the cap cuts stays in the thread, up to a bound that yields only to a reader', () => {
   const phone = device()
   const full = HIST_KEEP + OLDER_KEEP

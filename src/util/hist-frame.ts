@@ -5,6 +5,7 @@ import { bkOf, type FrameTicket, type HistFrame, type HistSync, ViewHistSync } f
 import type { RemovedEntry } from '@/wire/types'
 import type { HistEntry } from './hist-entry'
 import { type HistKey, type HistSweep, histOrder, type MergeResult, mergeHistory } from './hist-merge'
+import { withoutCut } from './hist-stored'
 import { deletedUnnumbered } from './lost-lines'
 
 /** Whether someone is reading back in this thread, so that its older entries must stay. */
@@ -48,6 +49,9 @@ export function applyHistFrame(sync: HistSync, frame: HistFrame, options: FrameO
   // An empty frame has no power to prune.
   const prunes = tok && !tok.empty
   if (prunes) {
+    const whole = withoutCut(hist)
+    changed ||= whole !== hist
+    hist = whole
     // A copy that a numbered entry claimed is pending no more. One that is left over beside it would stand twice.
     const unnumbered = new Set(entries.filter((entry) => !seqOf(entry)).map(key))
     const keep = sync.prune(tok, hist, undefined, (entry) => unnumbered.has(key(entry)))
@@ -69,7 +73,9 @@ export function applyRemoved(
   hist: readonly HistEntry[],
   skewMs = 0,
 ) {
-  const unnumbered = deletedUnnumbered(hist, frame.removed ?? [], skewMs)
+  // Each connection repeats all marks. One that has met its entry already speaks of no other.
+  const news = (frame.removed ?? []).filter((mark) => !sync.isDeleted(mark))
+  const unnumbered = deletedUnnumbered(hist, news, skewMs)
   sync.removed(frame)
   const keep = hist.filter((entry) => !sync.isDeleted(entry) && !unnumbered.includes(entry))
   return { hist: keep, n: hist.length - keep.length }

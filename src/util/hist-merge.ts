@@ -27,8 +27,8 @@ export interface MergeResult {
   landed: HistEntry[]
 }
 
-/** They speak of an entry that the cloud has not numbered yet. */
-const UNNUMBERED_MARKS = ['pend', 'acked', 'wait', 'fail'] as const
+/** They speak of what the cloud's copy still has to bring. */
+const LOCAL_MARKS = ['pend', 'acked', 'wait', 'fail', 'cut'] as const
 
 /** A place in the local list, for the length of one merge. */
 interface Slot {
@@ -220,7 +220,7 @@ function fill(copy: HistEntry, server: HistEntry): boolean {
     if (!copy.edited || (Number(copy.edited.at) || 0) < at) news.edited = { text: server.edited.text, at }
   }
 
-  const outdated = seqOf(server) ? UNNUMBERED_MARKS.filter((mark) => copy[mark]) : []
+  const outdated = seqOf(server) ? LOCAL_MARKS.filter((mark) => copy[mark]) : []
   for (const mark of outdated) delete copy[mark]
   Object.assign(copy, news)
   return outdated.length > 0 || Object.keys(news).length > 0

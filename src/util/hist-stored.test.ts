@@ -22,6 +22,12 @@ test('of one very long entry the beginning is kept, and all that came before and
   const hist = [entry(1, 10), { ...entry(2, 90_000), work: { steps } }, entry(3, 10)]
   const [first, long, last] = stored(hist, 20_000)
   expect([first, last]).toEqual([hist[0], hist[2]])
-  expect(long).toEqual({ ...hist[1], text: long?.text, work: undefined })
+  expect(long).toEqual({ ...hist[1], text: long?.text, work: undefined, cut: 1 })
   expect(long?.text?.length).toBeGreaterThan(100)
+})
+
+test('what has no number is stored whole or not at all, and crowds out nothing', () => {
+  const ours = (length: number): HistEntry => ({ r: 'me', text: 'x'.repeat(length), pend: 1, ts: length })
+  const hist = [entry(1, 10), ours(5000), ours(30_000)]
+  expect(stored(hist, 20_000)).toEqual(hist.slice(0, 2))
 })

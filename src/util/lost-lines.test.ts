@@ -68,3 +68,11 @@ test.each<[string, Partial<HistEntry>, object, boolean]>([
   const local: HistEntry[] = [{ r: 'cc', text: 'known', seq: 7, ts: TAKEN }, line]
   expect(deletedUnnumbered(local, [{ seq: 8, ...mark }], SKEW_MS)).toEqual(isDeleted ? [line] : [])
 })
+
+test('of lines sent at once, each mark deletes the one that the cloud took at its moment', () => {
+  const lines = [0, 800, 1600].map(
+    (at): HistEntry => ({ r: 'me', text: 'ok', ts: NOW + at, acked: NOW + at + 90, pend: 1 }),
+  )
+  const marks = [2, 1].map((at) => ({ seq: at, ts: NOW + at * 800 + 40 }))
+  expect(deletedUnnumbered(lines, marks, 0)).toEqual([lines[2], lines[1]])
+})

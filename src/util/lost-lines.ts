@@ -47,15 +47,23 @@ export function deletedUnnumbered(
 ): HistEntry[] {
   const open = local.filter((entry) => entry.acked && isUnconfirmed(entry))
   const known = new Set(open.length > 0 ? local.map(idOf) : [])
-  return marks.flatMap((mark) => {
-    if (known.has(idOf(mark))) return []
+  const deleted: HistEntry[] = []
+  for (const mark of marks.filter((mark) => !known.has(idOf(mark)))) {
     const takenAt = timeOf(mark) - skewMs
-    const isIt = ({ acked = 0, ts = 0, brain }: HistEntry) =>
-      sameThread(brainOf({ brain }), brainOf(mark)) &&
-      takenAt <= acked + CLOCK_ERROR_MS &&
-      takenAt >= Math.max(ts, acked - ACK_DELAY_MS) - CLOCK_ERROR_MS
-    return open.find(isIt) ?? []
-  })
+    const isCandidate = (entry: HistEntry) => {
+      const { acked = 0, ts = 0 } = entry
+      return (
+        !deleted.includes(entry) &&
+        sameThread(brainOf(entry), brainOf(mark)) &&
+        takenAt <= acked + CLOCK_ERROR_MS &&
+        takenAt >= Math.max(ts, acked - ACK_DELAY_MS) - CLOCK_ERROR_MS
+      )
+    }
+    const distance = ({ acked = 0 }: HistEntry) => Math.abs(acked - takenAt)
+    const [nearest] = open.filter(isCandidate).sort((a, b) => distance(a) - distance(b))
+    if (nearest) deleted.push(nearest)
+  }
+  return deleted
 }
 
 /** The user's own input, which no history of the cloud has claimed yet. */

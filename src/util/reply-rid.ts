@@ -33,6 +33,7 @@ export function claimReplyRid(
   let changed = Object.keys(news).some((field) => !sameValue(Reflect.get(entry, field), Reflect.get(news, field)))
   if (changed) Object.assign(entry, news)
   if (entry.seq && entry.pend) changed = delete entry.pend
+  delete entry.cut
   return { entry, changed }
 }
 

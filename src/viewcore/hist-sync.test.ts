@@ -23,7 +23,7 @@ function pageOf(size: number, query: HistQuery): HistAnswer {
   return ok({ entries: range(first, below - 1), olderCursor: String(first), hasMore: first > 1 })
 }
 
-/** A device that has just been given the cloud's last ten entries, and held `before` until then. */
+/** A device that shows the thread, has just been given the cloud's last ten entries, and held `before` until then. */
 function connect(size: number, before: HistEntry[] = []) {
   let local = before
   const io = {
@@ -40,6 +40,7 @@ function connect(size: number, before: HistEntry[] = []) {
     const ticket = sync.frame({ entries, floor: String(last - 9) })
     const known = new Set(local.map(({ seq }) => seq))
     local = sync.prune(ticket, [...local, ...entries.filter(({ seq }) => !known.has(seq))])
+    for (const gap of sync.top(A).gaps) if (gap.state === 'due') void sync.fillGap(A, gap)
   }
   fullFrame()
   return { io, sync, fullFrame, shown: () => sync.view(A, local).map(({ seq }) => seq) }
@@ -161,6 +162,24 @@ test('a second absence leaves a second gap; what stands above one is not stored'
   expect(sync.lasting(range(991, 1001))).toHaveLength(611)
 })
 
+test('of a thread that nobody has open, only a few entries are asked for, once', async () => {
+  const page = vi.fn(async (query: HistQuery) =>
+    pageOf(query.brain === 'agent:quiet' ? 1 : 50, { ...query, floor: undefined }),
+  )
+  let local = [entry(1, 'agent:quiet'), entry(2, 'agent:busy')]
+  const sync = ViewHistSync.create({ page, base: () => local })
+  const reconnect = () => {
+    const ticket = sync.frame({ entries: [entry(90)], floor: '90' })
+    local = [...sync.prune(ticket, local), entry(90)]
+  }
+  reconnect()
+  await vi.waitFor(() => expect(sync.top('agent:busy').gaps).toMatchObject([{ state: 'due', cursor: '41' }]))
+  expect(sync.top('agent:quiet').gaps).toEqual([])
+  reconnect()
+  await quiet()
+  expect(page.mock.calls.map(([{ limit }]) => limit)).toEqual([10, 10])
+})
+
 test('the gaps of many threads take turns', async () => {
   const answers: (() => void)[] = []
   const sync = ViewHistSync.create({ page: () => new Promise((give) => answers.push(() => give(ok()))) })
@@ -196,6 +215,17 @@ test('a jump into a gap makes two of it', async () => {
   await vi.waitFor(() => expect(sync.top(A).gaps[1]?.state).toBe('more'))
   while (sync.top(A).gaps.length > 0) await Promise.all(sync.top(A).gaps.map((gap) => sync.fillGap(A, gap)))
   expect(shown()).toHaveLength(2000)
+})
+
+test('a jump to the edge of a gap moves the gap, and one over it closes it', async () => {
+  const { io, sync, shown } = connect(900, range(1, 100))
+  await vi.waitFor(() => expect(sync.top(A).gaps).toMatchObject([{ after: { seq: 100 }, state: 'more' }]))
+  io.page.mockResolvedValueOnce(pageOf(900, { brain: A, around: 105, limit: 20 })).mockResolvedValueOnce(failed(503))
+  await sync.around(A, 105, 105)
+  await quiet()
+  expect(sync.top(A).gaps).toMatchObject([{ after: { seq: 114 } }])
+  while (sync.top(A).gaps.length > 0) await Promise.all(sync.top(A).gaps.map((gap) => sync.fillGap(A, gap)))
+  expect(shown()).toHaveLength(900)
 })
 
 test('above a far jump, paging goes on from the jump and not from the newest', async () => {

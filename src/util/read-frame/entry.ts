@@ -57,4 +57,5 @@ export const ENTRY: Fields<HistEntry> = {
   acked: number,
   wait: flag,
   fail: flag,
+  cut: flag,
 }

@@ -5,7 +5,7 @@ import { asRecord, asText, isRecord } from '@/util/read'
 import { table } from '@/util/table'
 import type { RemovedEntry } from '@/wire/types'
 import { compare, displayable, idOf, newestNumber, positiveCount, seqOf, sorted } from '../chat-list'
-import { fillInTurn } from './paging'
+import { checkInTurn, isUnchecked } from './paging'
 import {
   bkOf,
   bury,
@@ -47,7 +47,7 @@ export function frame(sync: Sync, full: HistFrame): FrameTicket | undefined {
 /**
  * Sorts out the local entries that a full frame did not carry. A pending reply that the frame did not claim never
  * happened. Where something may be missing between a thread's entries and the frame, the numbered ones move to the
- * older cache, and the gap is filled.
+ * older cache, and there is a gap.
  */
 export function prune(
   sync: Sync,
@@ -66,7 +66,10 @@ export function prune(
   if (!ticket.joins) adopt(sync, local.filter(isMissing))
   for (const [bk, { gaps }] of [...sync.lines].filter(([bk]) => isOurs(bk))) {
     if (!ticket.joins) openGap(sync, ticket, bk)
-    for (const gap of gaps) if (gap.state === 'retry' || gap.state === 'due') void fillInTurn(sync, bk, gap)
+    for (const gap of gaps) {
+      if (gap.state === 'retry') gap.state = 'due'
+      if (isUnchecked(gap)) void checkInTurn(sync, bk, gap)
+    }
   }
   return keep
 }

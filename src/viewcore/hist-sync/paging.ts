@@ -11,6 +11,7 @@ import {
   admitEpoch,
   ask,
   cache,
+  closeGapsIn,
   type Gap,
   knownOf,
   type LineState,
@@ -24,7 +25,9 @@ import {
 export const AUTO_PAGES = 5
 export const PAGE_LIMIT = 100
 /** After a long absence every thread has a gap; they take turns, so that the line stays free for what is typed. */
-const GAP_RUNS_AT_ONCE = 3
+const CHECKS_AT_ONCE = 3
+/** Enough to see that nothing was missed in a quiet thread. */
+const CHECK_LIMIT = 10
 
 /** The paging state of a thread, for the rows of the log. */
 export function top(sync: Sync, bk: string) {
@@ -50,30 +53,47 @@ export function tap(sync: Sync, bk: string): Promise<void> {
 
 /** Fetches a few pages. Unless the gap is closed by then it stays, so that the log can show it. */
 export async function fillGap(sync: Sync, bk: string, gap: Gap): Promise<void> {
-  const line = lineOf(sync, bk)
-  const isOpen = () => sync.lines.get(bk) === line && line.gaps.has(gap)
-  if (gap.state === 'loading' || !isOpen()) return
-  gap.state = 'loading'
-  await run(sync, bk, async () => {
+  await runInGap(sync, bk, gap, async (line) => {
     let pages = 0
     const nextPage = gap.from === 'above' ? pageDownGap : pageUpGap
-    while (isOpen() && pages < AUTO_PAGES && (await nextPage(sync, bk, line, gap))) pages++
-    gap.state = isOpen() && pages < AUTO_PAGES ? 'retry' : 'more'
+    while (isOpen(sync, bk, gap) && pages < AUTO_PAGES && (await nextPage(sync, bk, line, gap))) pages++
+    gap.state = isOpen(sync, bk, gap) && pages < AUTO_PAGES ? 'retry' : 'more'
   })
+}
+
+/**
+ * Finds out whether anything is missing in a gap that a full frame has opened, once that frame is shown. What is, comes
+ * when somebody opens the thread.
+ */
+export async function checkInTurn(sync: Sync, bk: string, gap: Gap): Promise<void> {
+  const { gapChecks } = sync
+  await sleep(0)
+  if (gapChecks.active < CHECKS_AT_ONCE) gapChecks.active++
+  else await new Promise<void>((go) => gapChecks.waiting.push(go))
+  if (isUnchecked(gap)) {
+    await runInGap(sync, bk, gap, async (line) => {
+      await pageUpGap(sync, bk, line, gap, CHECK_LIMIT)
+      gap.state = 'due'
+    })
+  }
+  const next = gapChecks.waiting.shift()
+  if (next) next()
+  else gapChecks.active--
+}
+
+export function isUnchecked({ state, cursor }: Gap): boolean {
+  return state === 'due' && !cursor
+}
+
+async function runInGap(sync: Sync, bk: string, gap: Gap, work: (line: LineState) => Promise<void>): Promise<void> {
+  if (gap.state === 'loading' || !isOpen(sync, bk, gap)) return
+  gap.state = 'loading'
+  await run(sync, bk, () => work(lineOf(sync, bk)))
   tell(sync, bk, 'end')
 }
 
-/** A full frame found these gaps, and is to be shown before anything more is asked for. */
-export async function fillInTurn(sync: Sync, bk: string, gap: Gap): Promise<void> {
-  const { gapRuns } = sync
-  gap.state = 'due'
-  await sleep(0)
-  if (gapRuns.active < GAP_RUNS_AT_ONCE) gapRuns.active++
-  else await new Promise<void>((go) => gapRuns.waiting.push(go))
-  if (gap.state === 'due') await fillGap(sync, bk, gap)
-  const next = gapRuns.waiting.shift()
-  if (next) next()
-  else gapRuns.active--
+function isOpen({ lines }: Sync, bk: string, gap: Gap): boolean {
+  return lines.get(bk)?.gaps.has(gap) ?? false
 }
 
 async function run(sync: Sync, bk: string, work: () => Promise<void>): Promise<void> {
@@ -115,8 +135,8 @@ async function pageAround(sync: Sync, bk: string, line: LineState, oldest: HistE
 }
 
 /** False when it failed. */
-async function pageUpGap(sync: Sync, bk: string, line: LineState, gap: Gap): Promise<boolean> {
-  const page = await olderPage(sync, bk, line, gap)
+async function pageUpGap(sync: Sync, bk: string, line: LineState, gap: Gap, limit?: number): Promise<boolean> {
+  const page = await olderPage(sync, bk, line, gap, limit)
   if (page && (!gap.cursor || page.some((entry) => compare(entry, gap.after) <= 0))) line.gaps.delete(gap)
   return Boolean(page)
 }
@@ -125,10 +145,11 @@ async function pageDownGap(sync: Sync, bk: string, line: LineState, gap: Gap): P
   const { ok, result } = await ask(sync.io.page, { brain: bk, after: gap.cursor, limit: PAGE_LIMIT })
   if (!ok || sync.lines.get(bk) !== line) return false
   const page = sorted(entriesIn(result.entries))
-  const known = new Set(knownOf(sync, bk).map(idOf))
-  const met = page.some((entry) => known.has(idOf(entry)))
+  const last = page.at(-1) ?? gap.after
+  const met = knownOf(sync, bk).some((known) => compare(known, last) === 0)
+  closeGapsIn(line, page)
   cache(sync, bk, page)
-  gap.after = page.at(-1) ?? gap.after
+  gap.after = last
   gap.cursor = String(result.newerCursor)
   if (met || !result.hasNewer || !result.newerCursor) line.gaps.delete(gap)
   tell(sync, bk, 'page')
@@ -139,13 +160,19 @@ async function pageDownGap(sync: Sync, bk: string, line: LineState, gap: Gap): P
  * The next page from here, oldest first, or nothing when it failed, was refused, or the thread was cleared meanwhile.
  * Moves the position on; without a cursor then, there is nothing older.
  */
-async function olderPage(sync: Sync, bk: string, line: LineState, at: Position): Promise<HistEntry[] | undefined> {
+async function olderPage(
+  sync: Sync,
+  bk: string,
+  line: LineState,
+  at: Position,
+  limit = PAGE_LIMIT,
+): Promise<HistEntry[] | undefined> {
   const { cursor, floor } = at
-  const answer = await ask(sync.io.page, { brain: bk, limit: PAGE_LIMIT, floor, cursor })
+  const answer = await ask(sync.io.page, { brain: bk, limit, floor, cursor })
   if (sync.lines.get(bk) !== line) return undefined
   if (answer.status === 400 && cursor) {
     at.cursor = undefined
-    return olderPage(sync, bk, line, at)
+    return olderPage(sync, bk, line, at, limit)
   }
   tellIfRefused(sync, answer)
   const { entries, olderCursor, hasMore, resetEpoch } = answer.result
@@ -154,10 +181,7 @@ async function olderPage(sync: Sync, bk: string, line: LineState, at: Position):
   const page = sorted(entriesIn(entries))
   at.cursor = hasMore && page.length > 0 && olderCursor ? String(olderCursor) : undefined
   cache(sync, bk, page)
-  const [oldest] = page
-  const newest = page.at(-1)
-  const isIn = ({ after }: Gap) => oldest && newest && compare(oldest, after) <= 0 && compare(after, newest) <= 0
-  for (const gap of line.gaps) if (isIn(gap)) line.gaps.delete(gap)
+  closeGapsIn(line, page, true)
   tell(sync, bk, 'page')
   return page
 }

@@ -11,6 +11,7 @@ import {
   bkOf,
   bury,
   cache,
+  closeGapsIn,
   type Gap,
   isDeleted,
   knownOf,
@@ -64,11 +65,13 @@ export async function around(
   if (!entry || isDeleted(sync, entry) || !admitEpoch(sync, bk, resetEpoch)) return { ok: true, found: false }
   const after = window.at(-1) ?? entry
   const meets = knownOf(sync, bk).some((known) => compare(known, after) === 0)
+  const line = lineOf(sync, bk)
+  closeGapsIn(line, window)
   cache(sync, bk, window)
   tell(sync, bk, 'around')
   if (hasNewer && newerCursor && !meets) {
     const gap: Gap = { after, from: 'above', cursor: String(newerCursor), state: 'more' }
-    lineOf(sync, bk).gaps.add(gap)
+    line.gaps.add(gap)
     void fillGap(sync, bk, gap)
   }
   return { ok: true, found: true, entry }

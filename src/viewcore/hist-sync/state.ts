@@ -4,7 +4,7 @@ import { attempt, mayFail } from '@/util/attempt'
 import type { HistEntry } from '@/util/hist-entry'
 import { asRecord } from '@/util/read'
 import { type Table, table } from '@/util/table'
-import { idOf, type Placed, positiveCount, seqOf, timeOf } from '../chat-list'
+import { compare, idOf, type Placed, positiveCount, seqOf, timeOf } from '../chat-list'
 
 export type HistQuery = { brain: string } & Record<string, string | number | undefined>
 
@@ -74,7 +74,7 @@ export interface Gap extends Position {
   after: Placed
   /** A jump's gap is filled from its upper end, that of an absence from its lower one. */
   from: 'above' | 'below'
-  /** "due": it waits for its turn. */
+  /** "due": it is filled when the thread is shown. */
   state: 'due' | 'loading' | 'more' | 'retry'
 }
 
@@ -107,7 +107,7 @@ export interface Sync {
   ticket?: FrameTicket
   seenFrames: WeakSet<HistFrame>
   searchAt: number[]
-  gapRuns: { active: number; waiting: (() => void)[] }
+  gapChecks: { active: number; waiting: (() => void)[] }
 }
 
 const NO_ANSWER: HistAnswer = { ok: false, status: -2, reason: 'net' }
@@ -122,7 +122,7 @@ export function newSync(io: HistSyncIo): Sync {
     deleted: new Set(),
     seenFrames: new WeakSet(),
     searchAt: [],
-    gapRuns: { active: 0, waiting: [] },
+    gapChecks: { active: 0, waiting: [] },
   }
 }
 
@@ -177,6 +177,16 @@ export function cache(sync: Sync, bk: string, entries: HistEntry[]): void {
 export function cachedRecord(sync: Sync, entry: HistEntry): HistEntry {
   const known = seqOf(entry) > 0 && sync.lines.get(bkOf(entry.brain))?.older.get(idOf(entry))
   return known ? Object.assign(known, entry) : entry
+}
+
+/** Nothing is missing within this stretch. `joined`: nor between its end and what the device has behind it. */
+export function closeGapsIn({ gaps }: LineState, stretch: HistEntry[], joined = false): void {
+  const [first] = stretch
+  const last = stretch.at(-1)
+  for (const gap of gaps) {
+    if (!first || !last || compare(gap.after, first) < 0) continue
+    if (compare(gap.after, last) < (joined ? 1 : 0)) gaps.delete(gap)
+  }
 }
 
 /** What the device has of a thread, unsorted and without what the cloud has yet to number. */
