@@ -254,19 +254,25 @@ test('in a suspended context a reply stays unheard and holds nobody up; a tap go
   ])
 })
 
-test('some seconds after the last voice the audio rests, and the next reply wakes it', async ({ cloud, device }) => {
+test('some seconds after the last voice the audio rests, unless an answer is due; the next reply wakes it', async ({
+  cloud,
+  device,
+}) => {
   const phone = await device({ fakeClock: true })
   const ear = await recordOutput(phone)
   await phone.open('assistant')
+  const soon = async () => {
+    await phone.page.clock.fastForward(11_000)
+    return phone.page.evaluate(() => recording.contexts.map(({ state }) => state))
+  }
+  cloud.faults.send({ type: 'reply_start', brain: 'agent:atlas', turn: 7 })
   const reply = spokenReply(cloud, 1)
   reply.say('One.', level(0.1, 300))
   await expect.poll(ear.heard).toEqual([[0.1, 300]])
-  await expect
-    .poll(async () => {
-      await phone.page.clock.fastForward(11_000)
-      return phone.page.evaluate(() => recording.contexts.map(({ state }) => state))
-    })
-    .toEqual(['suspended'])
+  await expect.poll(ear.sounding).toBe(false)
+  expect([await soon(), await soon()]).toEqual([['running'], ['running']])
+  cloud.faults.send({ type: 'reply_end', brain: 'agent:atlas', turn: 7 })
+  await expect.poll(soon).toEqual(['suspended'])
   reply.say(' Two.', level(0.2, 300))
   await expect.poll(ear.heard).toEqual([
     [0.1, 300],

@@ -26,7 +26,13 @@ export { frames } from './playback/frames'
 export { SPK } from './playback/gate'
 export { forgetReusedTurn, liveBusy, retireNativeLives } from './playback/lives'
 export { aiIsSpeaking, clearNativeReplay, playerBusy } from './playback/sources'
-export { interruptLiveSpeech, leaveChatStop, quiesceWebAudioForNative, stopPlayback } from './playback/stop'
+export {
+  interruptLiveSpeech,
+  leaveChatStop,
+  quiesceWebAudioForNative,
+  stopPlayback,
+  voiceUnderWay,
+} from './playback/stop'
 
 export function initPlayback(deps: PlaybackDeps): void {
   setDeps(deps)

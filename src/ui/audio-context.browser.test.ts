@@ -123,3 +123,12 @@ test('some seconds after the last voice the audio rests; a tone, a reply and a t
     expect([audio.getCtx(), audio.ctxRunning()]).toEqual([context, true])
   }
 })
+
+test('a context that wakes mute takes no voice; the next tap replaces it', async () => {
+  const context = audio.ensureCtx()
+  await vi.advanceTimersByTimeAsync(20_000)
+  Object.assign(context ?? {}, { wedged: true })
+  const [runs] = await Promise.all([audio.ctxRunsSoon(), vi.advanceTimersByTimeAsync(9000)])
+  expect([runs, context?.state]).toEqual([false, 'running'])
+  expect([await resume(), audio.getCtx() === context]).toEqual([true, false])
+})

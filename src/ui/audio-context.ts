@@ -25,6 +25,8 @@ const RESUME_PAUSE_MS = 90
 const RESUME_WAIT_MS = 400
 /** Wireless earphones can take seconds to wake. */
 const START_WAIT_MS = 3000
+/** From the engine's word that it runs to the first step of its clock. */
+const CLOCK_POLL_MS = 10
 const PROBE_MS = 60
 const PROBE_FRAMES = 128
 const HAND_OVER_MS = 1500
@@ -46,6 +48,8 @@ let webAudioNativeClaimPending = false
 let audioMaybeWedged = false
 /** We have suspended the context. The engine lets that one go on, also without a tap. */
 let resting = false
+/** On its clock. An iPhone's can claim to run again and stand still, and a voice put on it would be lost. */
+let restedAt = -1
 let restTimer: Timer | undefined
 
 export function initAudioContext(given: AudioContextDeps): void {
@@ -61,14 +65,14 @@ export function getCtx(): AudioContext | null {
  * holds back they would pile up, to sound all at once when it runs.
  */
 export function toneCtx(): AudioContext | null {
-  const wakes = resting
+  const wakes = resting && !ctxDead()
   if (deps.nativeOwns() || !(wakes || ctxRunning())) return null
   resumeWebAudioForOwner()
   return ctx
 }
 
 export function ctxRunning(): boolean {
-  return !resting && ctx?.state === 'running'
+  return !resting && ctx?.state === 'running' && ctx.currentTime > restedAt
 }
 
 export function ctxDead(context: BaseAudioContext | null = ctx): boolean {
@@ -103,8 +107,11 @@ export function restLater(): void {
   clearTimeout(restTimer)
   restTimer = setTimeout(() => {
     if (deps.micInUse() || deps.voiceDue()) return restLater()
-    resting = ctxRunning()
-    if (resting) ctx?.suspend().catch(() => {})
+    if (ctx && ctxRunning()) {
+      resting = true
+      restedAt = ctx.currentTime
+      ctx.suspend().catch(() => {})
+    }
     deps.onRest()
   }, REST_AFTER_MS)
 }
@@ -112,6 +119,9 @@ export function restLater(): void {
 /** A new context takes a moment to run; one that the engine holds back never does. */
 export async function ctxRunsSoon(waitMs = START_WAIT_MS): Promise<boolean> {
   await within(waitMs, Promise.resolve(resume()), null).catch(() => {})
+  for (let waited = 0; ctx?.state === 'running' && !ctxRunning() && waited < waitMs; waited += CLOCK_POLL_MS) {
+    await sleep(CLOCK_POLL_MS)
+  }
   return ctxRunning()
 }
 
@@ -133,6 +143,7 @@ export async function resumeIfNeeded(): Promise<boolean> {
 /** A page holds only about four contexts on an iPhone, so none is left open. */
 export function closeCtx(): void {
   resting = false
+  restedAt = -1
   if (ctx?.state !== 'closed') ctx?.close().catch(() => {})
   ctx = null
 }

@@ -36,6 +36,11 @@ export function armSilencer(gesture = false): void {
   })
 }
 
+/** For a voice that is about to come: the track may have rested since the last one, and takes a moment to start. */
+export function wakeSilencer(): void {
+  if (silEl) armSilencer()
+}
+
 /** For a tap whose sound comes later: a track that a tap has started once may start by itself from then on. */
 export function unlockSilencer(): void {
   if (silEl && !silEl.paused) return

@@ -76,7 +76,9 @@ export function attachVoiceSeek(track: HTMLElement, getDuration: () => number, s
     /** For the element that has the focus. The track runs to the right in every language. */
     seekByKey(press: KeyboardEvent): void {
       const step = Number(press.key === 'ArrowRight') - Number(press.key === 'ArrowLeft')
-      if (step === 0 || press.target !== press.currentTarget) return
+      // With one of these the key is the browser's, as for the way back.
+      const isCommand = press.altKey || press.ctrlKey || press.metaKey
+      if (step === 0 || isCommand || press.target !== press.currentTarget) return
       consume(press)
       seekTo(shown, step * KEY_STEP_SEC)
     },

@@ -6,6 +6,7 @@ import { stamp } from '@/ui/bubble'
 import { entryOfBubble } from '@/ui/hist-tools'
 import { reside } from '@/ui/log-patch'
 import { SFX } from '@/ui/sfx'
+import { wakeSilencer } from '@/ui/silencer'
 import { audioBytes, capBytes } from '@/util/audio-cap'
 import { sameThread } from '@/util/brain-id'
 import type { HistEntry } from '@/util/hist-entry'
@@ -100,8 +101,11 @@ function openLive(turn: string, nativePlayback: boolean): LiveReply {
   if (!nativePlayback && !speechInterrupted(turn)) {
     deps.ensureSession()
     SFX.receive()
-    // A new context takes its time to start, and can do that while the bubble is drawn.
-    if (!quiet) ensureCtx()
+    // Both take their time to start, and can do that while the bubble is drawn.
+    if (!quiet) {
+      ensureCtx()
+      wakeSilencer()
+    }
   }
   const startedAt = Date.now()
   const { urls, text, heardSec } = OTV.take(activeBrain, turn)

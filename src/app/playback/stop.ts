@@ -68,6 +68,11 @@ export function quiesceWebAudioForNative(): Promise<boolean> {
   return yieldCtxToNative()
 }
 
+/** Something sounds, or a tapped message still loads. */
+export function voiceUnderWay(): boolean {
+  return aiIsSpeaking() || !!logEl.querySelector('.voice[aria-busy]')
+}
+
 function speakStopReachable(): boolean {
   return !!logEl.querySelector('.voice.playing') || allLives().some(({ stopped, h }) => !stopped && h.el.isConnected)
 }

@@ -2,17 +2,18 @@
 
 import { callUnderWay, pttRecording } from '@/app/call-state'
 import { getMicStream, stopTracks } from '@/app/mic'
-import { aiIsSpeaking, initPlayback } from '@/app/playback'
+import { initPlayback, voiceUnderWay } from '@/app/playback'
 import { activeBrain } from '@/net/active-brain'
 import { initVoiceReport } from '@/net/voice-report'
 import { getCtx, initAudioContext, toneCtx } from '@/ui/audio-context'
 import { initSfx } from '@/ui/sfx'
 import { pauseSilencer } from '@/ui/silencer'
+import { agentIdOf } from '@/util/brain-id'
 import { releaseMic } from '../audio'
 import { work } from '../blocks'
 import { ensureSession } from '../connection'
 import { NCI, NVC } from '../shell'
-import { replyBooks } from '../state'
+import { agentStatusMap, replyBooks } from '../state'
 
 export {
   aiIsSpeaking,
@@ -35,12 +36,18 @@ export function wire(): void {
     nativeOwns: () => NVC.owns(),
     micInUse: () => callUnderWay() || pttRecording,
     touchMic,
-    voiceDue: () => aiIsSpeaking() || (!document.hidden && activeBrain in replyBooks.replyingByBrain),
+    voiceDue: () => voiceUnderWay() || (!document.hidden && replyDue()),
     onRest: pauseSilencer,
   })
   initSfx(toneCtx)
   initVoiceReport(getCtx)
   initPlayback({ ensureSession, liveSayReply: (...reply) => work.now?.liveSayReply(...reply), NCI, NVC })
+}
+
+/** Also in another thread: whoever comes back to it hears the answer without a further tap on any sound. */
+function replyDue(): boolean {
+  const isBusy = agentStatusMap[agentIdOf(activeBrain)]?.busy === true
+  return isBusy || Object.keys(replyBooks.replyingByBrain).length > 0
 }
 
 async function touchMic(): Promise<void> {
