@@ -8,6 +8,7 @@ import { findChromium } from '../tools/chromium.js'
 import type { Figure } from './figure'
 import { busyMinute } from './figures/busy-minute'
 import { addCallFloor, callFrame, callStart, longCall, talkOver } from './figures/call'
+import { day } from './figures/day'
 import { enter, flood, heap, open, reply, show, stream } from './figures/log'
 import { dashboard, dispatch, merge } from './figures/loops'
 import { pdf, photos, viewers } from './figures/media'
@@ -29,7 +30,7 @@ const FIGURES = new Map(
     ...{ photos, pdf, viewers },
     ...{ 'call-start': callStart, 'call-frame': callFrame, 'talk-over': talkOver, 'long-call': longCall },
     ...{ narration, changes, tasks },
-    ...{ sound, 'busy-minute': busyMinute },
+    ...{ sound, 'busy-minute': busyMinute, day },
   }),
 )
 
