@@ -1,7 +1,7 @@
 /** A page that is left open: what each round of ordinary use leaves behind, and what the page costs while it rests. */
 
 import assert from 'node:assert/strict'
-import { readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { sleep } from '@/util/wait'
 import { ASSISTANT, threadsOf } from '../../cloud/store'
@@ -139,16 +139,20 @@ async function wakeUps(page: Page): Promise<number> {
   const session = await page.context().browser()?.newBrowserCDPSession()
   assert(session)
   const { processInfo } = await session.send('SystemInfo.getProcessInfo')
-  const count = () => processInfo.reduce((sum, { id }) => sum + switchesOf(id), 0)
-  const start = count()
+  const threads = processInfo.flatMap(({ id }) => threadsOfProcess(id))
+  const before = threads.map(switchesOf)
   await sleep(REST_MS)
-  return Math.round(((count() - start) * MINUTE_MS) / REST_MS)
+  const woken = threads.map((thread, at) => Math.max(0, switchesOf(thread) - (before[at] ?? 0)))
+  return Math.round((woken.reduce((sum, times) => sum + times) * MINUTE_MS) / REST_MS)
 }
 
-function switchesOf(pid: number): number {
-  const threads = readdirSync(`/proc/${pid}/task`)
-  return threads.reduce((sum, thread) => {
-    const status = readFileSync(`/proc/${pid}/task/${thread}/status`, 'utf8')
-    return sum + Number(/^voluntary_ctxt_switches:\s*(\d+)/m.exec(status)?.[1] ?? 0)
-  }, 0)
+function threadsOfProcess(pid: number): string[] {
+  const folder = `/proc/${pid}/task`
+  return existsSync(folder) ? readdirSync(folder).map((thread) => `${folder}/${thread}/status`) : []
+}
+
+/** 0 for a thread that has ended. */
+function switchesOf(status: string): number {
+  const text = existsSync(status) ? readFileSync(status, 'utf8') : ''
+  return Number(/^voluntary_ctxt_switches:\s*(\d+)/m.exec(text)?.[1] ?? 0)
 }

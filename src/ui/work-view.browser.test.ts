@@ -17,7 +17,11 @@ const answer = (items: unknown[], request = world.sent.at(-1)) =>
   onDiffResult(frame('diff_result', { reqId: asRecord(request).reqId, status: 'ok', items }))
 const changed = (lines: unknown[]) => ({ st: 'ok', hunks: [{ os: 1, ns: 1, lines }] })
 
-beforeEach(() => draw())
+// A long change is drawn as it is scrolled to.
+beforeEach(() => {
+  vi.unstubAllGlobals()
+  draw()
+})
 
 test('an open fold is open again after a redraw', async () => {
   await tap('.wk-sum .wk-h')
