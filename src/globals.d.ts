@@ -30,7 +30,7 @@ interface Window {
   /** The line to the service that the page opened before the app was here, and what has come over it. */
   firstLine?: { address: string; instance: string; socket: WebSocket; events: Event[] }
   /** Only in newer engines. */
-  navigation?: { activation?: { navigationType: string; from: object | null } | null }
+  navigation?: { activation?: { from: object | null } | null }
   Temporal?: { Now: { timeZoneId(): string } }
 }
 

@@ -1,11 +1,12 @@
 /** The marks by which the app and the standalone sign-in pages know what happened in this browser before them. */
 
+import { asRecord } from '@/util/read'
 import { local, session } from './storage'
 
 const SESSION_ALIVE_KEY = 'ew_sess_alive'
 const LAST_SEEN_KEY = 'ew_sess_seen'
-/** A reload is over sooner, and nobody closes a browser, hands it on and opens it again in this time. */
-const RELOAD_MAX_MS = 30_000
+/** Nobody closes a browser, hands it on and opens it again in this time. */
+const AWAY_MAX_MS = 30_000
 const JUST_SIGNED_IN_KEY = 'ew_just_signed_in'
 const GOOGLE_MARK_KEY = 'ew_google_started'
 const CARRIED_TOKEN_KEY = 'ew_carried_token'
@@ -24,17 +25,19 @@ export function isSessionAlive(): boolean {
 }
 
 function noteSeen(): void {
-  session.set(LAST_SEEN_KEY, String(Date.now()))
+  session.setJson(LAST_SEEN_KEY, { at: Date.now(), pages: history.length })
 }
 
 /** A browser that brings back its last tabs, or one that was closed, brings back what they stored for their session. */
 function wasReopened(): boolean {
   // It had put the tab to sleep by itself.
   if (document.wasDiscarded) return false
-  const activation = window.navigation?.activation
-  // The page before is unknown only to a tab that was just made.
-  if (activation) return activation.navigationType === 'traverse' && !activation.from
-  return Date.now() - Number(session.get(LAST_SEEN_KEY)) > RELOAD_MAX_MS
+  // A page that the system took away from a phone's living tab comes again by a reload.
+  const load = asRecord(performance.getEntriesByType('navigation')[0])
+  if (load.type !== 'back_forward' || window.navigation?.activation?.from) return false
+  const { at, pages } = asRecord(session.getJson(LAST_SEEN_KEY))
+  // Whoever comes back from another site has its page still ahead of them.
+  return pages === history.length || Date.now() - Number(at) > AWAY_MAX_MS
 }
 
 /** A standalone page has stored a token, and the app's next start in this tab is to take it up. */
