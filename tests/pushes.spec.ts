@@ -89,6 +89,10 @@ test('a push shows with the app open or closed, and its tap leads to the thread 
     })`)
 
   const thread = (await page.locator('.chatrow', { hasText: 'Nova' }).getAttribute('data-k')) ?? ''
+  // A document in the app is a window to the browser, and the first one once it has been touched.
+  await page.click('#cosmos-settings')
+  await page.click('#setpg-terms')
+  await page.frameLocator('iframe[src*="terms"]').getByRole('heading').first().click()
   await push({ body: 'Done', url: `/?b=${encodeURIComponent(thread)}` })
   expect(await tap()).toBe('focus')
   await page.locator('#brainname', { hasText: 'Nova' }).waitFor()

@@ -17,7 +17,7 @@ export function onNotificationClick(event: NotificationEvent): void {
 async function open(url: string): Promise<unknown> {
   const all = await worker.clients.matchAll({ type: 'window', includeUncontrolled: true })
   // A document that the app shows in a frame counts as a window, too.
-  const windows = all.filter(({ frameType }) => frameType === 'top-level')
+  const windows = all.filter(({ frameType }) => frameType !== 'nested')
   const target = windows.find(isApp) ?? windows[0]
   if (!target) return worker.clients.openWindow?.(url)
   target.postMessage({ type: 'ew_open', url })
