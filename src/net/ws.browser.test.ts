@@ -238,32 +238,23 @@ describe('a line that only looks open', () => {
     expect(await socketAfter(80_000)).not.toBe(socket)
   })
 
-  test('has the time that a slow one needs for what it was handed', async () => {
+  test.each([
+    [80_000, 15_000],
+    [900_000, 20_000],
+  ])('has some time for the %i bytes that it was handed', async (bytes, ms) => {
     const socket = await openLine()
     vi.spyOn(socket, 'send').mockImplementationOnce(() => {
-      socket.bufferedAmount = 80_000
+      socket.bufferedAmount = bytes
     })
     ws.wsSend({ type: 'text', text: 'long' })
     const probed = vi.fn()
     ws.probeAlive(5000, probed)
     // The device has taken it over, which proves nothing, and nobody sees it leave.
     socket.bufferedAmount = 0
-    await socketAfter(14_999)
+    await socketAfter(ms - 1)
     expect(probed).not.toHaveBeenCalled()
     await socketAfter(1)
     expect(probed).toHaveBeenCalledWith(false)
-  })
-
-  test('is found out as soon under a long recording, which says nothing of the line', async () => {
-    const socket = await openLine()
-    vi.spyOn(socket, 'send').mockImplementationOnce(() => {
-      socket.bufferedAmount = 900_000
-    })
-    ws.sendBinary(new ArrayBuffer(900_000))
-    socket.bufferedAmount = 0
-    ws.probeAlive()
-    expect(await socketAfter(59_999)).toBe(socket)
-    expect(await socketAfter(1)).not.toBe(socket)
   })
 
   test('is not judged by a probe while its first history may be on the way, and the next has more time', async () => {

@@ -18,8 +18,10 @@ const HEARTBEAT_MS = 20_000
 const FROZEN_GAP_MS = 2 * HEARTBEAT_MS
 const DEAD_AFTER_MS = 45_000
 const PATIENCE_MAX = 4
-/** Of a line that is slow, and alive. What it was handed has that much time to leave. */
+/** Of a line that is slow, and alive. A probe gives what the line was handed that much time to leave. */
 const SLOW_BYTES_PER_MS = 8
+/** But no more than this: however long a recording takes to leave, the cloud's dashboards come in between. */
+const LEAVING_MAX_MS = 15_000
 const PROBE_MS = 5000
 /** A probe's timer that fires later than this has slept through its window. */
 const PROBE_OVERRUN_MS = 3000
@@ -136,7 +138,7 @@ function ask(ms: number): number {
 
 /** The device buffers some of it where nobody sees it leave. */
 function leavingMs(): number {
-  return (line.written - arrived) / SLOW_BYTES_PER_MS
+  return Math.min((line.written - arrived) / SLOW_BYTES_PER_MS, LEAVING_MAX_MS)
 }
 
 /** Whether some have left since the last look, while others had to wait. What the device itself has room for proves nothing. */
