@@ -34,10 +34,8 @@ const CANVAS_MAX_PIXELS = 8_400_000
 const LINKS_MAX = 1000
 
 export function sheetFor(page: PDFPageProxy, count: number): Sheet {
-  const { width, height } = page.getViewport({ scale: 1 })
-  const style = `aspect-ratio: ${width} / ${height}`
   const label = `${page.pageNumber} / ${count}`
-  return { page, scale: 1, el: h('div', { class: 'cosmosdoc-sheet', role: 'group', 'aria-label': label, style }) }
+  return { page, scale: 1, el: h('div', { class: 'cosmosdoc-sheet', role: 'group', 'aria-label': label }) }
 }
 
 /** Draws what is missing, and what was drawn for another size. The old picture stays until the new one is there. */
@@ -82,8 +80,8 @@ async function draw(page: PDFPageProxy, sharp: number): Promise<HTMLCanvasElemen
   const { width, height } = page.getViewport({ scale: 1 })
   const viewport = page.getViewport({ scale: Math.min(sharp, Math.sqrt(CANVAS_MAX_PIXELS / (width * height))) })
   const canvas = h('canvas', { class: 'cosmosdoc-page' })
-  canvas.width = Math.max(1, Math.floor(viewport.width))
-  canvas.height = Math.max(1, Math.floor(viewport.height))
+  canvas.width = Math.max(1, Math.round(viewport.width))
+  canvas.height = Math.max(1, Math.round(viewport.height))
   await page.render({ canvas, viewport }).promise
   return canvas
 }

@@ -73,11 +73,14 @@ export function watchZoom(list: HTMLElement, sheets: Sheet[], signal: AbortSigna
     const room = list.clientWidth
     zoomMax = LARGEST
     for (const sheet of sheets) {
-      const { width } = sheet.page.getViewport({ scale: 1 })
+      const { width, height } = sheet.page.getViewport({ scale: 1 })
       const fitting = Math.min(PX_PER_POINT, room / width)
       zoomMax = Math.max(zoomMax, (LARGEST * PX_PER_POINT) / fitting)
       sheet.scale = Math.min(LARGEST * PX_PER_POINT, fitting * zoom)
-      sheet.el.style.width = `${width * sheet.scale}px`
+      // A picture that is half a pixel off its place would blur every letter.
+      const whole = (length: number) => `${Math.round(length * sheet.scale * devicePixelRatio) / devicePixelRatio}px`
+      sheet.el.style.width = whole(width)
+      sheet.el.style.height = whole(height)
       sheet.el.style.setProperty('--total-scale-factor', `${sheet.scale * sheet.page.userUnit}`)
     }
   }
