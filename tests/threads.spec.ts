@@ -431,6 +431,30 @@ test('a quiet chat behind a busy one says that it loads, and is stored through s
   await reloadWithoutLine()
 })
 
+test('what is cleared or deleted in a quiet chat leaves the storage of every device', async ({ cloud, device }) => {
+  cloud.say('agent:nova', 'Cleared.')
+  cloud.say('agent:iris', 'Deleted.')
+  past(cloud, 40, 30)
+  const [phone, desktop] = [await device(), await device({ size: 'desktop' })]
+  for (const [thread, text] of Object.entries({ 'agent:iris': 'Deleted.', 'agent:nova': 'Cleared.' })) {
+    for (const one of [phone, desktop]) {
+      await one.open(thread)
+      await one.bubble(text).waitFor()
+    }
+  }
+  await phone.open('assistant')
+  const stored = () => phone.stored('tamsel_hist')
+  await expect.poll(stored).toMatch(/Cleared.*Deleted/)
+
+  await desktop.page.locator('#newsession').click()
+  await desktop.page.locator('.uicfm .cfmok').click()
+  await expect.poll(stored).not.toContain('Cleared')
+  await desktop.open('agent:iris')
+  await choose(desktop, 'Deleted.', 'Delete')
+  await desktop.page.click('.uicfm .cfmok')
+  await expect.poll(stored).not.toContain('Deleted')
+})
+
 test('a search jumps into old pages, and shows the gap that is left', async ({ cloud, device }) => {
   cloud.say('assistant', 'The key is under the mat.')
   past(cloud, 640, 60)

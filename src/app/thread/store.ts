@@ -42,7 +42,8 @@ export const HS = createHistSync({
   del: histDelete,
   clearBase: clearBrainData,
   onChange(bk, why) {
-    if (why === 'page') saveHist()
+    // What lies in the older caches is stored as well. The wipe removes all of it by itself.
+    if (!['start', 'end', 'logout'].includes(why)) saveHist()
     onSyncChange(bk, why)
   },
   onEpochs(epochs) {
