@@ -75,7 +75,14 @@ test('a reload in a call: it is adopted with what was said meanwhile, and its en
 })
 
 test('a hold-to-talk call that outlives a reload can still be talked to', async ({ shell, cloud }) => {
-  const phone = await shell(ios)
+  const phone = await shell({
+    ...ios,
+    // Not every runtime tells the next page again what it can do.
+    prepare: () =>
+      window.__shell.on('AudioSession', 'drainEvents', async (_, usual) =>
+        Object.assign({}, await usual(), { pickup: '' }),
+      ),
+  })
   await phone.open('assistant')
   await phone.startCall()
   await phone.tap('pickupToggle')

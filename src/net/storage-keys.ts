@@ -42,6 +42,7 @@ type DeviceKey =
   | 'ew_last_appver'
   | 'ew_list_collapsed'
   | 'ew_native_local_identity'
+  | 'ew_native_pickup'
   | 'ew_native_terminal_seen'
   | 'ew_ota_devid'
   | 'ew_ota_installed'

@@ -47,6 +47,8 @@ export interface Call {
 }
 
 export const ERROR_MS = 9000
+/** What the shell's latest start said of hold-to-talk. Not every runtime repeats it to a page that was reloaded. */
+export const PICKUP_RECEIPT_KEY = 'ew_native_pickup'
 const TERMINAL_SEEN_KEY = 'ew_native_terminal_seen'
 
 export let deps: NativeCallDeps

@@ -4,6 +4,7 @@ import { activeBrain } from '@/net/active-brain'
 import { backendToken, ensureBackendToken } from '@/net/backend'
 import { reportClientError } from '@/net/client-error'
 import { collectNativeTerminalDiagnostics } from '@/net/native-terminal-rows'
+import { local } from '@/net/storage'
 import { reportVoiceError } from '@/net/voice-report'
 import { getTransportOwner } from '@/net/ws'
 import { pauseSilencer } from '@/ui/silencer'
@@ -16,7 +17,18 @@ import { showAdoptedCall } from '../call'
 import { nativeCallRunning } from '../call-state'
 import { switchToBrain } from '../thread'
 import { listen } from './events'
-import { type Call, call, claim, endWith, finishOwnership, isBusy, pending, stop, watchOperation } from './ownership'
+import {
+  type Call,
+  call,
+  claim,
+  endWith,
+  finishOwnership,
+  isBusy,
+  PICKUP_RECEIPT_KEY,
+  pending,
+  stop,
+  watchOperation,
+} from './ownership'
 import { ask, type NativeCallSnapshot, readSnapshot } from './runtime'
 import { applyNativeSnapshotState } from './status'
 
@@ -79,9 +91,10 @@ async function adopt(): Promise<boolean | undefined> {
   if (!second.active && isOf(claimed, second)) return endWith(second)
   if (!runsAs(claimed, second)) return undefined
 
-  claimed.receipts = second.receipts
+  const pickup = second.receipts.pickup || (local.get(PICKUP_RECEIPT_KEY) ?? '')
+  claimed.receipts = { ...second.receipts, pickup }
   switchToBrain(second.brain)
-  showAdoptedCall(second.receipts.pickup)
+  showAdoptedCall(pickup)
   claimed.frames.hydrate([...first.frames, ...second.frames])
   applyNativeSnapshotState(claimed, second)
   return true

@@ -25,6 +25,7 @@ import {
   deps,
   finishOwnership,
   isAuthEnd,
+  PICKUP_RECEIPT_KEY,
   pending,
   stop,
   watchOperation,
@@ -120,6 +121,7 @@ function accept(claimed: Call, answer: unknown): true | Failure {
     return { step: 'startcall_bad_reply', detail: flaw, error }
   }
   Object.assign(claimed, { generation, receipts, ready: true })
+  local.set(PICKUP_RECEIPT_KEY, receipts.pickup)
   pending.start = false
   claimed.frames.hydrate()
   return true
