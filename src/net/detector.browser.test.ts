@@ -77,6 +77,33 @@ test('all calls share one context and one worker, which sleep in between', async
   expect([second.context === first.context, new Set(posting.mock.contexts).size]).toEqual([true, 1])
 })
 
+test('a context that is lost between two holds is replaced for the next', async () => {
+  const { detector, context, heard, events } = await listen()
+  detector.pause()
+  await context.close()
+  const before = heard.frames
+  await detector.start()
+  await expect.poll(() => heard.frames).toBeGreaterThan(before)
+  expect(events).toEqual([])
+})
+
+test('a start that got stuck, or a context that the phone has taken, does not take the next call along', async () => {
+  vi.spyOn(Worker.prototype, 'postMessage').mockImplementationOnce(() => {})
+  const nothing = () => {}
+  const stuck = createDetector({
+    getStream: () => Promise.reject(new Error('refused')),
+    ...{ onFrameProcessed: nothing, onSpeechStart: nothing, onVADMisfire: nothing, onSpeechEnd: nothing },
+    onBroken: nothing,
+  })
+  await expect(stuck.start()).rejects.toThrow('refused')
+  stuck.destroy()
+  for (const _ of ['after the stuck one', 'after the interrupted one']) {
+    const { context, heard } = await listen()
+    await expect.poll(() => heard.frames).toBeGreaterThan(0)
+    Object.defineProperty(context, 'state', { value: 'interrupted' })
+  }
+})
+
 test('a microphone without sound is lost after a while, though its track lives on', async () => {
   const { tracks, events, microphones } = await listen()
   const mute = (muted: boolean) => {

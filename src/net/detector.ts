@@ -5,7 +5,7 @@
 
 import type { Heard } from '@/util/segmenter'
 import { sleep, within } from '@/util/wait'
-import { closeEar, type EarParts, partsOf, wakeEar } from './detector/ear'
+import { closeEar, type Ear, type EarParts, partsOf, restEar, wakeEar } from './detector/ear'
 import { loadDetector } from './detector/files'
 
 export { loadDetector }
@@ -42,14 +42,15 @@ const RESUME_MS = 4000
 
 /** Call it inside the user's tap: only there does an iPhone let audio begin. */
 export function createDetector(options: DetectorOptions): Detector {
-  const ear = wakeEar()
-  const { context } = ear
+  let ear = takeEar()
   let stretch: Stretch | undefined
   let destroyed = false
 
   function start(): Promise<void> {
     if (destroyed) return Promise.resolve()
     if (stretch) return stretch.begun
+    // A phone may have taken the last one between two holds of the same call.
+    ear = takeEar()
     const ended = new AbortController()
     const begun = listen(ended.signal).catch((error: unknown) => {
       if (ended.signal.aborted) return
@@ -64,7 +65,7 @@ export function createDetector(options: DetectorOptions): Detector {
     const [stream, parts] = await Promise.all([openMicrophone(ended), partsOf(ear)])
     if (ended.aborted) return
     try {
-      if (!(await runs(context))) throw new Error('The audio context does not run')
+      if (!(await runs(ear.context))) throw new Error('The audio context does not run')
       if (!ended.aborted) connect(stream, parts, ended)
     } catch (error) {
       // It may be made for a device that was changed since: not every engine joins two rates.
@@ -79,6 +80,7 @@ export function createDetector(options: DetectorOptions): Detector {
     framer.port.postMessage(null, [frames.port1])
     worker.postMessage(null, [frames.port2, verdicts.port1])
     verdicts.port2.onmessage = ({ data }: MessageEvent<Heard>) => deliver(data, ended)
+    const { context } = ear
     const source = context.createMediaStreamSource(stream)
     source.connect(framer)
     ended.addEventListener('abort', () => {
@@ -128,10 +130,8 @@ export function createDetector(options: DetectorOptions): Detector {
   function destroy(): void {
     destroyed = true
     pause()
-    // A later call has it.
-    if (ear.onBroken !== breakDown) return
-    ear.onBroken = undefined
-    context.suspend().catch(() => {})
+    // Unless a later call has it.
+    if (ear.onBroken === breakDown) restEar(ear)
   }
 
   function breakDown(why: 'context' | 'worker' | 'track'): void {
@@ -141,7 +141,10 @@ export function createDetector(options: DetectorOptions): Detector {
     options.onBroken(why)
   }
 
-  ear.onBroken = breakDown
+  function takeEar(): Ear {
+    return Object.assign(wakeEar(), { onBroken: breakDown })
+  }
+
   return { start, pause, destroy }
 }
 

@@ -15,6 +15,8 @@ export interface Ear {
   context: AudioContext
   parts?: Promise<EarParts>
   worker?: Worker
+  /** All parts have started. */
+  ready?: boolean
   /** Of the latest detector, until it is destroyed. */
   onBroken?: (why: 'context' | 'worker') => void
 }
@@ -23,7 +25,8 @@ let ear: Ear | undefined
 
 /** Call it inside the user's tap: only there does an iPhone let audio begin. */
 export function wakeEar(): Ear {
-  if (ear?.context.state === 'closed') closeEar(ear)
+  // A phone call leaves an iPhone's context "interrupted", often for good.
+  if (ear && !['running', 'suspended'].includes(ear.context.state)) closeEar(ear)
   ear ??= { context: new AudioContext() }
   ear.context.resume().catch(() => {})
   return ear
@@ -35,6 +38,13 @@ export function partsOf(ear: Ear): Promise<EarParts> {
     throw error
   })
   return ear.parts
+}
+
+/** After a call. Parts that have not started by then may never do so, and would take the next call along. */
+export function restEar(old: Ear): void {
+  old.onBroken = undefined
+  if (old.parts && !old.ready) closeEar(old)
+  else old.context.suspend().catch(() => {})
 }
 
 /** The next call makes a new one. */
@@ -58,6 +68,7 @@ async function start(ear: Ear): Promise<EarParts> {
     reportClientError('vad_worker_error', { message: event.message })
     breakDown('worker')
   }
+  ear.ready = true
   return [framer, worker]
 }
 
