@@ -6,7 +6,7 @@ import { onLangChange } from '@/app/on-lang'
 import { activeBrain } from '@/app/thread'
 import { byId, setText } from '@/ui/dom'
 import { renderMyComputersEntry } from '@/ui/my-computers'
-import { initOrb } from '@/ui/orb'
+import { initOrb, restOrb } from '@/ui/orb'
 import { initThinkLine, isThinking } from '@/ui/thinkline'
 import { agentIdOf, initBrainId } from '@/util/brain-id'
 import { initBrainName } from '@/util/brain-name'
@@ -66,6 +66,9 @@ function clearStaleStatus(): void {
     replying: activeBrain in replyBooks.replyingByBrain,
     agentBusy: agentStatusMap[agentIdOf(activeBrain)]?.busy === true,
   })
-  if (stale) setStatus('')
+  if (stale) {
+    setStatus('')
+    restOrb()
+  }
   watchStatus()
 }
