@@ -116,6 +116,28 @@ test('each sentence goes to the thread that was open when it was spoken', async 
   ])
 })
 
+test('what is held goes to the thread in which the hold began', async ({ device, cloud }) => {
+  cloud.script(() => {})
+  const desktop = await caller(device, { size: 'desktop', storage: { ew_call_pickup: 'ptt' } })
+  const { page, mic } = desktop
+  for (const words of ['outside a call', 'in a call']) {
+    if (words === 'in a call') await desktop.startCall()
+    cloud.hear(words)
+    await page.keyboard.down('Space')
+    await expect.poll(mic.open).toBe(1)
+    await mic.speak()
+    await desktop.open('agent:nova')
+    await page.keyboard.up('Space')
+    await cloud.until('stt')
+    await desktop.open('assistant')
+    await desktop.bubble(words).waitFor()
+  }
+  expect(cloud.me.entries.map(({ brain, text }) => [brain, text])).toEqual([
+    ['assistant', 'outside a call'],
+    ['assistant', 'in a call'],
+  ])
+})
+
 test('a hold that recorded silence says so, in a call and outside one', async ({ device, cloud }) => {
   const desktop = await caller(device, { size: 'desktop', storage: { ew_call_pickup: 'ptt' } })
   const { page, mic } = desktop

@@ -109,6 +109,14 @@ test('words in one breath are divided where they change their addressee', () => 
   expect(closed[1]).toEqual({ utteranceGroupId: 'g2', segs: 1 })
 })
 
+test('a sound that was no sentence yet stays behind when the addressee changes', () => {
+  const { hear, uploads, stream } = listen()
+  hear([11, HOT], [5, QUIET])
+  stream.divide()
+  hear([12, HOT])
+  expect(uploads[0]?.frames).toEqual(range(16, 27))
+})
+
 test('a cancelled utterance leaves nothing for the next one', () => {
   const { hear, uploads, stream } = listen()
   hear([13, HOT])

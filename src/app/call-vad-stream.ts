@@ -85,6 +85,7 @@ export function callVadStream(deps: VadStreamDeps) {
   /** What follows is said to somebody else, even without a pause. */
   function divide(): void {
     if (upload) void finish(upload)
+    else if (quietFrames > 0) clear()
     deps.closeGroup(group.reset())
   }
 

@@ -18,7 +18,7 @@ function nativeCall(answer: () => Promise<unknown>, pickup = 'v1') {
   const controller = createCallPickup({
     ...world,
     ...{ interrupt: nothing, setStatus: nothing, showPhase: nothing, riding: nothing, onShellSent: nothing },
-    ...{ onPickup: nothing, syncNative: nothing },
+    ...{ onPickup: nothing, syncNative: nothing, showThreadStatus: nothing },
     alive: () => true,
     blocked: () => world.blocked,
     phaseStatus: () => '',

@@ -5,11 +5,13 @@
 
 import type { HeadText } from '@/app/head-status'
 import { type MessageKey, t } from '@/i18n'
+import { uplinkBrain } from '@/net/active-brain'
 import { local } from '@/net/storage'
 import { reportVoiceError } from '@/net/voice-report'
 import { mayFail } from '@/util/attempt'
 import { flatten } from '@/util/pcm'
 import { asRecord, asText } from '@/util/read'
+import type { ThreadId } from '@/wire/types'
 import { createControls, type Pickup } from './call-ptt/controls'
 import { acceptHeld, hideHold, refuseHeld, sentNotice, showHold } from './hold-feedback'
 import { setError, toast } from './notify'
@@ -25,12 +27,14 @@ export interface PickupDeps {
   /** The web call's microphone. Turning it off also ends one that is still coming up. */
   setMic(on: boolean): void
   /** Gives the message's id, or the empty text when nothing went out. */
-  send(samples: Float32Array): Promise<string>
+  send(samples: Float32Array, thread: ThreadId): Promise<string>
   blocked(): boolean
   /** Silences the assistant, as speaking over it does. */
   interrupt(): void
   setStatus(text: HeadText): void
   phaseStatus(): HeadText
+  /** What the open thread's assistant is doing, or else how the call stands. */
+  showThreadStatus(): void
   showPhase(phase: 'listening' | 'thinking'): void
   riding(on: boolean): void
   /** The shell has sent a held message, perhaps without the attachments. */
@@ -52,6 +56,8 @@ export function createCallPickup(deps: PickupDeps) {
   let native = false
   /** The frames of the hold in progress. */
   let held: Float32Array[] | undefined
+  /** To whom it is said, whatever is opened meanwhile. */
+  let addressee: ThreadId = ''
   let flashTimer = 0
   let drawControls: ReturnType<typeof createControls> | undefined
 
@@ -76,7 +82,7 @@ export function createCallPickup(deps: PickupDeps) {
     // Not a toast: in the shell that would lie behind the native surface.
     deps.setStatus({ key: mode === 'ptt' ? 'pickup.to_ptt' : 'pickup.to_live' })
     clearTimeout(flashTimer)
-    flashTimer = window.setTimeout(refreshStatus, FLASH_MS)
+    flashTimer = window.setTimeout(() => held || deps.showThreadStatus(), FLASH_MS)
     return mode
   }
 
@@ -108,6 +114,7 @@ export function createCallPickup(deps: PickupDeps) {
     // The shell uploads while the key is still held, so there the gates are asked first.
     if (!isPtt() || held || (native && deps.blocked())) return false
     held = []
+    addressee = uplinkBrain()
     redraw()
     showHold()
     deps.riding(true)
@@ -128,7 +135,7 @@ export function createCallPickup(deps: PickupDeps) {
     const notice = deps.blocked() ? undefined : acceptHeld(samples)
     if (!notice) return ''
     deps.showPhase('thinking')
-    const id = await deps.send(samples)
+    const id = await deps.send(samples, addressee)
     // A hint that belongs to the next hold stays.
     if (id && !held) toast(t(notice))
     refreshStatus()

@@ -6,7 +6,7 @@ import { type CallPickup, createCallPickup } from '@/ui/call-ptt'
 import { hasStaged, markStagedRiding } from '@/ui/staged'
 import { FRAME } from '@/wire/frames'
 import { nativeCallRunning, running, voiceStartGeneration } from '../call-state'
-import { setStatus, showPhase } from '../head-status'
+import { setStatus, showPhase, showThreadStatus } from '../head-status'
 import { aiIsSpeaking, stopPlayback } from '../playback'
 import { trayStayedHint } from '../voice-ride'
 import { pushVoiceInput } from '../voice-uplink'
@@ -22,11 +22,12 @@ export function initPickup(): void {
     composeEl: deps.composeEl,
     alive: () => running || nativeCallRunning,
     setMic: (on) => webCall?.setMic(on),
-    send: (samples) => pushVoiceInput(samples, voiceStartGeneration),
+    send: (samples, thread) => pushVoiceInput(samples, thread, voiceStartGeneration),
     blocked: stopIfBlocked,
     interrupt: interruptForHold,
     setStatus,
     phaseStatus: callStatusText,
+    showThreadStatus,
     showPhase,
     riding: markStagedRiding,
     onShellSent() {

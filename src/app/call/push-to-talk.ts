@@ -4,6 +4,7 @@
  */
 
 import { t } from '@/i18n'
+import { uplinkBrain } from '@/net/active-brain'
 import { reportVoiceError } from '@/net/voice-report'
 import { ensureCtx, resumeIfNeeded } from '@/ui/audio-context'
 import { acceptHeld, hideHold, refuseHeld, showHold } from '@/ui/hold-feedback'
@@ -11,6 +12,7 @@ import { setError, toast } from '@/ui/notify'
 import { markStagedRiding } from '@/ui/staged'
 import { downTo16k, flatten } from '@/util/pcm'
 import { asRecord, asText, messageOf } from '@/util/read'
+import type { ThreadId } from '@/wire/types'
 import { callUnderWay, pttRecording, setPttRecording } from '../call-state'
 import { getMicStream, refreshMics, stopTracks } from '../mic'
 import { NA } from '../platform'
@@ -20,6 +22,8 @@ import { interruptForHold } from './pickup'
 import { stopIfBlocked } from './stop'
 
 interface Hold {
+  /** To whom it is said, whatever is opened meanwhile. */
+  brain: ThreadId
   blocks: Float32Array[]
   /** Once the microphone is up. */
   tap?: { rateHz: number; close(): void }
@@ -33,7 +37,7 @@ let hold: Hold | undefined
 export async function pttDown(): Promise<void> {
   // A call that starts would run on beside it, and take the key's way up for its own.
   if (pttRecording || callUnderWay()) return
-  const mine: Hold = { blocks: [] }
+  const mine: Hold = { brain: uplinkBrain(), blocks: [] }
   setHold(mine)
   try {
     await resumeIfNeeded()
@@ -51,7 +55,7 @@ export async function pttDown(): Promise<void> {
 
 export async function pttUp(): Promise<void> {
   if (!hold) return
-  const { blocks, tap } = hold
+  const { brain, blocks, tap } = hold
   endPushToTalk()
   if (stopIfBlocked()) return
   if (!tap || blocks.length === 0) {
@@ -60,7 +64,7 @@ export async function pttUp(): Promise<void> {
   }
   const samples = downTo16k(flatten(blocks), tap.rateHz)
   const notice = acceptHeld(samples)
-  if (notice && (await pushVoiceInput(samples)) && !hold) toast(t(notice))
+  if (notice && (await pushVoiceInput(samples, brain)) && !hold) toast(t(notice))
 }
 
 export function pttCancelRec(): void {

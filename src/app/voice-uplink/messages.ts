@@ -1,6 +1,6 @@
 /** The user's voice messages that are no entries yet. Each stands in its thread's log, through every redraw. */
 
-import { uplinkBrain } from '@/net/active-brain'
+import { isOpenThread, uplinkBrain } from '@/net/active-brain'
 import { newClientMessageId } from '@/net/message-id'
 import { outboxAdd, outboxDrop, outboxHas, outboxHold, outboxRelease } from '@/net/outbox'
 import { stamp } from '@/ui/bubble'
@@ -54,11 +54,11 @@ export const pendingUserVoice = new Set<VoiceMessage>()
 
 onWipe('voice uplink', () => messages.forEach(removeVoice))
 
-/** What belongs to words that are spoken now: the open thread, and the files in its tray or else the quote. */
-export function factsOfNow(): Facts {
-  const brain = uplinkBrain()
+/** What belongs to words that are spoken now. The files in the tray, or else the quote, are the open thread's. */
+export function factsOfNow(brain = uplinkBrain()): Facts {
   const ride = hasStaged() ? beginVoiceRide(brain) : null
-  return { cmid: newClientMessageId(), brain, sentAt: Date.now(), ride, quote: ride ? undefined : takeQuote() }
+  const quote = ride || !isOpenThread(brain) ? undefined : takeQuote()
+  return { cmid: newClientMessageId(), brain, sentAt: Date.now(), ride, quote }
 }
 
 export function drawVoice(facts: Facts, retry: (message: VoiceMessage) => unknown): VoiceMessage {

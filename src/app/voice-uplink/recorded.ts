@@ -1,6 +1,6 @@
 /** A voice message in one piece. It is in the outbox from its release on, and so outlives a lost line and a reload. */
 
-import { activeBrain } from '@/net/active-brain'
+import { uplinkBrain } from '@/net/active-brain'
 import { connAccepted } from '@/net/conn-epoch'
 import {
   blocksLater,
@@ -39,16 +39,20 @@ import {
 import { failVoiceSend, settleVoiceByHist, watchVoice } from './watch'
 
 /**
- * Gives the message's id once it is out, else the empty text; its bubble tells the rest.
- * Words that were spoken in a call name its generation, and are not sent after it has ended.
+ * Gives the message's id once it is out, else the empty text; its bubble tells the rest. `brain` is the thread that was
+ * open when the words began. Those of a call name its generation, and are not sent after it has ended.
  */
-export async function pushVoiceInput(audio: Float32Array, callGeneration?: number): Promise<string> {
-  if (blockIfSessionResetPending(activeBrain)) return ''
+export async function pushVoiceInput(
+  audio: Float32Array,
+  brain = uplinkBrain(),
+  callGeneration?: number,
+): Promise<string> {
+  if (blockIfSessionResetPending(brain)) return ''
   if (getTransportOwner() !== 'web' && nativeCallRunning) {
     sayHangUpFirst()
     return ''
   }
-  const message = drawVoice(factsOfNow(), retryVoiceSend)
+  const message = drawVoice(factsOfNow(brain), retryVoiceSend)
   keepSound(message, audio)
   holdInOutbox(message)
   // While it waits for the socket, lines that are typed must queue behind it.
