@@ -42,6 +42,16 @@ test('an open segment cannot be claimed, goes when it stalls, and shows again wh
   expect(alive(book, 0, 7000)).toEqual(['one more'])
 })
 
+test.each([
+  ['its latest words came first', ['the old', 'I read the old', ' form'], 'I read the old form'],
+  ['it is told twice', ['I read the old', 'I read the old'], 'I read the old'],
+  ['nothing is told again', ['I', '’ll look at the Index', ' first'], 'I’ll look at the Index first'],
+])('a passage that one comes back to stands once: %s', (_, deltas, shown) => {
+  const book: Book = { segments: [], cold: true }
+  for (const delta of deltas) grow(book, delta, 0, 0, 1000)
+  expect(alive(book, 0, 1000)).toEqual([shown])
+})
+
 test('a book keeps six segments of 4,000 characters, and only its very first may lack a beginning', () => {
   expect(written('a', 'b').segments.map(({ headless }) => headless)).toEqual([true, false])
   expect(alive(written(...'abcdef', 'x'.repeat(5000)), 7, 1000)).toEqual([...'bcdef', 'x'.repeat(4000)])

@@ -38,11 +38,9 @@ export function grow(book: Book, text: string, t0: number, job: number, now: num
     segment = { text: '', at: now, sealedAt: 0, t0, gone: false, headless: book.cold, job }
     book.segments = [...book.segments, segment].slice(-KEEP)
   }
-  // Whoever comes back is told the whole passage so far, and may have heard its latest words already.
-  const isWhole = segment.headless && text.length > segment.text.length && text.includes(segment.text)
   // A stream that stalled and goes on shows again.
   Object.assign(segment, {
-    text: (isWhole ? text : segment.text + text).slice(0, SEG_MAX),
+    text: (retells(text, segment) ? text : segment.text + text).slice(0, SEG_MAX),
     at: now,
     gone: false,
     job: job || segment.job,
@@ -87,6 +85,12 @@ export function covers(message: string, { text, headless }: Segment): boolean {
 export function opens(sentence: string, { text }: Segment): boolean {
   const heard = bare(sentence)
   return heard.length >= HEAR_MIN && bare(text).startsWith(heard)
+}
+
+/** Whoever comes back is told the whole passage so far, and may have heard its latest words, or all of it, already. */
+function retells(text: string, { text: had, headless }: Segment): boolean {
+  if (had.length >= MIN_INSIDE) return headless && text.includes(had)
+  return headless && text.length > had.length && text.endsWith(had)
 }
 
 /** The cloud trims what it stores, and a spoken text has lost its Markdown. */
