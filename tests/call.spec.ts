@@ -193,10 +193,10 @@ test('the space key talks where it has nothing to type', async ({ device, cloud 
   cloud.script(() => {})
   const desktop = await caller(device, { size: 'desktop', storage: { ew_call_pickup: 'ptt' } })
   const { page, mic } = desktop
-  const talk = async (end: () => Promise<unknown>) => {
-    await page.keyboard.down('Space')
+  const talk = async (end: () => Promise<unknown>, key = 'Space') => {
+    await page.keyboard.down(key)
     await expect.poll(mic.open).toBe(1)
-    await page.keyboard.down('Space')
+    await page.keyboard.down(key)
     await mic.speak()
     await end()
     expect((await cloud.until('stt')).durSec).toBeGreaterThan(SENTENCE_SEC / 2)
@@ -212,6 +212,8 @@ test('the space key talks where it has nothing to type', async ({ device, cloud 
   await page.click('#vtoggle')
   await desktop.startCall()
   await talk(() => page.keyboard.up('Space'))
+  await page.focus('#pttbar')
+  await talk(() => page.keyboard.up('Enter'), 'Enter')
   expect(await desktop.label()).toBe('● End call (in call)')
 })
 

@@ -39,7 +39,7 @@ export function openPrivacyDoc(path = PRIVACY_PATH): void {
     onload: () => adoptDocument(frame),
   })
   const close = h('button', { class: 'authlink', onclick: closePrivacyDoc }, t('common.close'))
-  privacyDocEl = h('div', { id: 'privacydoc', class: 'on-dark', role: 'dialog', 'aria-modal': 'true' }, close, frame)
+  privacyDocEl = h('div', { id: 'privacydoc', class: 'on-dark', role: 'dialog' }, close, frame)
   document.body.append(privacyDocEl)
   releaseDialog = holdDialog(privacyDocEl, closePrivacyDoc)
   nativeChat?.sync()

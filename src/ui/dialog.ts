@@ -57,8 +57,25 @@ export function overlayOpen(): boolean {
   return held.some(({ covers }) => covers)
 }
 
+/**
+ * What lies below the front dialog is out of reach, for a screen reader too. `aria-modal` would also hide what stands
+ * above it, so only the gates have that, which cover everything.
+ */
 function markPage(): void {
   document.body.toggleAttribute('data-overlay', overlayOpen())
+  const front = held.findLast(({ covers }) => covers)?.el
+  const parts = [...document.body.children]
+  const at = parts.findIndex((part) => front && part.contains(front))
+  const layer = layerOf(parts[at])
+  parts.forEach((part, i) => {
+    const isBelow = at >= 0 && i !== at && (i < at ? layerOf(part) <= layer : layerOf(part) < layer)
+    // Out of sight is only what speaks.
+    part.toggleAttribute('inert', isBelow && !part.matches('.sr-only'))
+  })
+}
+
+function layerOf(part: Element | undefined): number {
+  return (part && Number.parseInt(getComputedStyle(part).zIndex, 10)) || 0
 }
 
 function onKey(event: KeyboardEvent): void {

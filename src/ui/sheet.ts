@@ -28,11 +28,7 @@ const open = new Set<Sheet>()
 
 export function openSheet(options: SheetOptions, ...content: Child[]): Sheet {
   const { label, id, role = 'dialog', panelClass = '', onClose } = options
-  const panel = h(
-    'div',
-    { class: `cdpsheet ${panelClass}`, role, 'aria-modal': 'true', 'aria-label': label },
-    ...content,
-  )
+  const panel = h('div', { class: `cdpsheet ${panelClass}`, role, 'aria-label': label }, ...content)
   const mask = h('div', { id: id && `${id}Mask`, class: 'cdpmask', onclick: close })
   const el = h('div', { id, class: `cdpick open ${options.class ?? ''}` }, mask, panel)
   const sheet = { el, panel, close }

@@ -16,7 +16,7 @@ export function openSubPage(id: string, title: MessageKey, content: HTMLElement,
     h('button', { ...backKey, 'aria-label': t('common.back'), onclick: close }, icon('chevron-left', 'flip')),
     h('h1', { id: `${id}-title`, class: 'setpg-htitle', 'data-i18n': title }, t(title)),
   )
-  const named = { role: 'dialog', 'aria-modal': 'true', 'aria-labelledby': `${id}-title` }
+  const named = { role: 'dialog', 'aria-labelledby': `${id}-title` }
   const page = h('section', { id, class: 'setpg-sub', ...named }, head, h('div', { class: 'setpg-sub-body' }, content))
   const tabWatch = new MutationObserver(() => currentTab() !== 'me' && close())
 

@@ -17,13 +17,13 @@ export function listenToSpaceKey(): void {
   Object.assign(window, { __spaceTalk: { isTextEntry, spaceIntent } })
   document.addEventListener('focusin', noteReached)
   document.addEventListener('keydown', onKeyDown)
-  document.addEventListener('keyup', (key) => isSpace(key) && letGo())
+  document.addEventListener('keyup', (key) => isTalkKey(key) && letGo())
   // The key's way up would go to another window.
   addEventListener('blur', letGo)
 }
 
 function onKeyDown(key: KeyboardEvent): void {
-  if (!isSpace(key) || key.defaultPrevented || isComposing(key) || !spaceChatActive()) return
+  if (!isTalkKey(key) || key.defaultPrevented || isComposing(key) || !spaceChatActive()) return
   const focused = document.activeElement
   if (spaceIntent(focused, deps.ta) === 'type' || (focused && focused === reached)) return
   key.preventDefault()
@@ -46,8 +46,10 @@ function letGo(): void {
   void (CALLPTT.holding() ? CALLPTT.release() : pttUp())
 }
 
-function isSpace({ key, code }: KeyboardEvent): boolean {
-  return key === ' ' || code === 'Space'
+/** On the bar that is held to talk, Enter does what it does on any key: it presses it. */
+function isTalkKey({ key, code, target }: KeyboardEvent): boolean {
+  const isOnBar = target instanceof Element && target.id === 'pttbar'
+  return key === ' ' || code === 'Space' || (key === 'Enter' && isOnBar)
 }
 
 function spaceChatActive(): boolean {

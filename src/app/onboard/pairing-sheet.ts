@@ -22,7 +22,7 @@ export function openPairingSheet(): () => void {
   )
   const sheet = h(
     'div',
-    { id: 'onboard', class: 'open hascancel', role: 'dialog', 'aria-modal': 'true', 'aria-labelledby': 'ob_title' },
+    { id: 'onboard', class: 'open hascancel', role: 'dialog', 'aria-labelledby': 'ob_title' },
     view,
   )
   applyI18nDom(sheet)

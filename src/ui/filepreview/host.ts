@@ -71,7 +71,6 @@ function layOut(): void {
   const docked = syncSplit(el) && !full
   const covers = el.classList.contains('on') && !docked
   run.fullKey.ariaPressed = String(full)
-  el.ariaModal = String(covers)
   if (covers) letGo ??= holdDialog(el, closeFilePreview)
   else {
     letGo?.()

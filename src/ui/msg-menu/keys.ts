@@ -1,26 +1,35 @@
 /** The keyboard's way to a message: Tab into the log, arrows from message to message, Enter for its actions. */
 
-import { isEnter } from '../dom'
+import { isTextEntry } from '@/util/space-talk'
+import { closestTo, isEnter } from '../dom'
 import { MESSAGE } from './press'
 
 export function watchKeys(log: HTMLElement, open: (bubble: HTMLElement, pressed: Element, y: number) => void): void {
   const messages = () => [...log.querySelectorAll<HTMLElement>(MESSAGE)]
 
+  const lastInSight = () => {
+    const { bottom } = log.getBoundingClientRect()
+    return messages().findLast((bubble) => bubble.getBoundingClientRect().top < bottom)
+  }
+
   log.addEventListener('focus', ({ relatedTarget }) => {
     const leaving = relatedTarget instanceof Node && log.contains(relatedTarget)
-    if (leaving || !log.matches(':focus-visible')) return
-    const { bottom } = log.getBoundingClientRect()
-    focus(messages().findLast((bubble) => bubble.getBoundingClientRect().top < bottom))
+    if (!leaving && log.matches(':focus-visible')) focus(lastInSight())
   })
 
   log.addEventListener('keydown', (event) => {
-    const bubble = event.target
-    if (!(bubble instanceof HTMLElement) || !bubble.matches(MESSAGE)) return
+    if (event.defaultPrevented || isTextEntry(document.activeElement)) return
+    // Also from a key in a message, or from the log itself.
+    const bubble = closestTo(event, MESSAGE)
     const step = Number(event.key === 'ArrowDown') - Number(event.key === 'ArrowUp')
-    if (!step && !isEnter(event)) return
-    event.preventDefault()
-    if (step) focus(messages()[messages().indexOf(bubble) + step])?.scrollIntoView({ block: 'nearest' })
-    else open(bubble, bubble, bubble.getBoundingClientRect().top)
+    if (step) {
+      event.preventDefault()
+      const next = bubble ? messages()[messages().indexOf(bubble) + step] : lastInSight()
+      focus(next)?.scrollIntoView({ block: 'nearest' })
+    } else if (bubble && bubble === event.target && isEnter(event)) {
+      event.preventDefault()
+      open(bubble, bubble, bubble.getBoundingClientRect().top)
+    }
   })
 }
 

@@ -1,0 +1,103 @@
+/** A day by keyboard alone. What is on screen is known only from what a screen reader is told. */
+
+import { asRecord, asText } from '@/util/read'
+import { caller } from './support/call'
+import { type Device, expect, test } from './support/journey'
+import { level, recordOutput } from './support/output-recorder'
+import { voiceFile } from './support/voice-frames'
+
+const STATES = ['disabled', 'pressed']
+const MOST_STOPS = 40
+
+interface Heard {
+  role: string
+  name: string
+  description: string
+  states: string[]
+}
+
+test('a question is answered, a call held, a voice message heard and a line deleted', async ({ device, cloud }) => {
+  cloud.say('assistant', { r: 'me', text: 'The door code is 4711' })
+  cloud.say('assistant', { kind: 'voice', text: 'Good morning.', urls: [voiceFile(cloud, level(0.2, 300))] })
+  const desktop = await caller(device, { size: 'desktop' })
+  const { keyboard } = desktop.page
+  const ear = await recordOutput(desktop)
+  const { focused, told, walk } = await readerOf(desktop)
+
+  const answered = cloud.ask('Run `rm -rf ~/old` on Studio?')
+  await expect.poll(() => told('alertdialog')).toMatch(/^alertdialog, Needs you, Run `rm -rf .* Tap \[Deny\]/)
+  await walk('Shift+Tab', 'button, Deny')
+  await keyboard.press('Tab')
+  await expect.poll(focused).toBe('button, Allow')
+  await keyboard.press('Enter')
+  expect(await answered).toBe(true)
+  await expect.poll(() => told('alertdialog')).toBe('')
+
+  await walk('Tab', 'button, Back to conversations, Back to conversations')
+  await keyboard.press('Enter')
+  await expect.poll(focused).toMatch(/^button, Cloud Assistant/)
+  await keyboard.press('Enter')
+  await expect.poll(focused).toBe('button, Start call')
+  await keyboard.press('Enter')
+  await expect.poll(focused).toBe('button, ● End call (in call)')
+  await keyboard.press('Enter')
+  await expect.poll(focused).toBe('button, Start call')
+  await expect.poll(desktop.mic.open).toBe(0)
+
+  await walk('Shift+Tab', 'button, Play voice message, New reply')
+  await keyboard.press('Enter')
+  await expect.poll(ear.heard).toEqual([[0.2, 300]])
+  await expect.poll(focused).toBe('button, Play voice message, 1 second')
+
+  await walk('ArrowUp', 'group, Me The door code is 4711')
+  await keyboard.press('Enter')
+  await expect.poll(focused).toBe('menuitem, Copy')
+  await walk('ArrowRight', 'menuitem, Delete')
+  await keyboard.press('Enter')
+  await expect.poll(() => told('alertdialog')).toContain('elete')
+  await walk('Tab', 'button, Delete')
+  await keyboard.press('Enter')
+  await expect.poll(() => told('group', '4711')).toBe('')
+  expect(await focused()).not.toBe('')
+})
+
+/** Reads the browser's own accessibility tree, which is all that a screen reader has. */
+async function readerOf({ page }: Device) {
+  const tools = await page.context().newCDPSession(page)
+
+  async function find(test: (heard: Heard) => boolean): Promise<string> {
+    const { nodes } = await tools.send('Accessibility.getFullAXTree')
+    const heard = nodes
+      .filter(({ ignored }) => !ignored)
+      .map(({ role, name, description, properties = [] }) => ({
+        role: textOf(role),
+        name: textOf(name),
+        description: textOf(description),
+        states: properties.filter(({ value }) => String(value.value) === 'true').map((on): string => on.name),
+      }))
+    // The page itself has the focus, too.
+    const found = heard.findLast((one) => one.role !== 'RootWebArea' && test(one))
+    if (!found) return ''
+    const { role, name, description, states } = found
+    return [role, name, description, ...STATES.filter((state) => states.includes(state))].filter(Boolean).join(', ')
+  }
+
+  const focused = () => find(({ states }) => states.includes('focused'))
+  return {
+    /** What has the focus: its role, name, description and states. */
+    focused,
+    told: (role: string, words = '') => find((heard) => heard.role === role && heard.name.includes(words)),
+    async walk(key: string, to: string): Promise<void> {
+      const passed: string[] = []
+      while (passed.at(-1) !== to && passed.length < MOST_STOPS) {
+        await page.keyboard.press(key)
+        passed.push(await focused())
+      }
+      expect(passed.join('\n')).toContain(to)
+    },
+  }
+}
+
+function textOf(field: unknown): string {
+  return asText(asRecord(field).value)
+}
