@@ -8,6 +8,11 @@ import { busyThread, clearConversation, echo, fateOf, NEXT_TURN_MS, press, queue
 const UPLOAD_MS = 30_000
 
 const draft = ({ composer }: Device) => composer.inputValue()
+const openByNotification = ({ page }: Pick<Device, 'page'>, thread: string) =>
+  page.evaluate((thread) => {
+    const data = { type: 'ew_open', url: `/?b=${thread}` }
+    navigator.serviceWorker.dispatchEvent(new MessageEvent('message', { data }))
+  }, thread)
 const isOffline = ({ page }: Device) => page.locator('#condot.connecting').waitFor({ state: 'attached' })
 
 test('an edit ends when its thread or the chat is left; the queued line stays as it was', async ({ cloud, phone }) => {
@@ -254,4 +259,89 @@ test('three threads at once: each has in the end what was meant for it, once, an
   expect(words('assistant')).toEqual(['wait', 'alpha', 'beta'])
   expect(words('agent:atlas')).toEqual(['the plan'])
   expect(words('agent:nova')).toEqual(['spoken to nova', 'lost once', 'more for nova'])
+})
+
+test('a file goes to the thread for which it was chosen', async ({ cloud, phone }) => {
+  echo(cloud)
+  await phone.open('agent:nova')
+  const chooser = phone.page.waitForEvent('filechooser')
+  await phone.page.click('#compose-plus')
+  await phone.page.getByRole('menuitem', { name: 'Add files' }).click()
+  await openByNotification(phone, 'agent:atlas')
+  await (await chooser).setFiles({ name: 'plan.txt', mimeType: 'text/plain', buffer: Buffer.from('plan') })
+  await expect.poll(phone.toast).toMatch(/^Nova: /)
+  expect(await phone.page.locator('.attachcell').count()).toBe(0)
+  await phone.say('for atlas')
+  await phone.bubble('re: for atlas').waitFor()
+  await phone.open('agent:nova')
+  await phone.say('the plan')
+  await phone.bubble('the plan').waitFor()
+  expect(await cloud.until('user_file')).toMatchObject({ brain: 'agent:nova', caption: 'the plan' })
+  expect(cloud.texts('agent:atlas')).toEqual(['for atlas', 're: for atlas'])
+})
+
+test('"New topic" takes back a recording that has not arrived', async ({ cloud, phone }) => {
+  echo(cloud)
+  cloud.hear('delete the old branch')
+  await phone.open('agent:atlas')
+  await phone.say('hello')
+  await phone.bubble('re: hello').waitFor()
+  cloud.faults.hold(['audio_start', 'bytes', 'audio_end'])
+  await phone.call('voice', 'record', 2)
+  await phone.page.locator('#log .vbubble.me').waitFor()
+  await clearConversation(phone)
+  await expect.poll(() => phone.page.locator('#log .bubble').count()).toBe(0)
+  expect(await phone.call('voice', 'countOnDisk')).toBe(0)
+  cloud.faults.drop()
+  await phone.say('again')
+  await expect.poll(phone.bubbles).toEqual(['again', 're: again'])
+  expect(cloud.texts('agent:atlas')).toEqual(['again', 're: again'])
+})
+
+test('"New topic" takes back files that are on their way', async ({ cloud, phone }) => {
+  echo(cloud)
+  await phone.open('agent:atlas')
+  await phone.say('hello')
+  await phone.bubble('re: hello').waitFor()
+  await pick(phone, file('plan.txt', 'text/plain'))
+  const arrive = cloud.faults.http('/upload', { hang: true })
+  await phone.say('the old plan')
+  await phone.bubble('the old plan').waitFor()
+  await clearConversation(phone)
+  await expect.poll(phone.bubbles).toEqual([])
+  arrive()
+  expect([await draft(phone), await phone.page.locator('.attachcell').count()]).toEqual(['the old plan', 1])
+  await phone.page.getByRole('button', { name: 'Remove' }).click()
+  await phone.say('anew')
+  await phone.bubble('re: anew').waitFor()
+  expect(cloud.texts('agent:atlas')).toEqual(['anew', 're: anew'])
+})
+
+test('a press that was meant for an edit sends no message when the line has just left the queue', async ({
+  cloud,
+  phone,
+}) => {
+  await busyThread(cloud, phone)
+  await queue(phone, 'alpha')
+  await press(phone, 'alpha', 'Edit')
+  await phone.composer.fill('alpha improved')
+  await cloud.skip(NEXT_TURN_MS)
+  await phone.bubble('re: alpha').waitFor()
+  await phone.composer.press('Enter')
+  await expect.poll(phone.toast).toBe('This message is no longer queued')
+  expect([await draft(phone), cloud.texts('assistant').at(-1)]).toEqual(['alpha improved', 're: alpha'])
+  await phone.composer.press('Enter')
+  await phone.bubble('re: alpha improved').waitFor()
+})
+
+test('a reload in mid-upload keeps the caption', async ({ cloud, phone }) => {
+  await phone.open('agent:atlas')
+  await pick(phone, file('plan.txt', 'text/plain'))
+  cloud.faults.http('/upload', { hang: true })
+  await phone.say('the plan')
+  await phone.bubble('the plan').waitFor()
+  await phone.reload()
+  await phone.connected()
+  await phone.open('agent:atlas')
+  expect(await draft(phone)).toBe('the plan')
 })

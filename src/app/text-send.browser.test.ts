@@ -33,6 +33,7 @@ initTextSend({
   MF,
   hasStaged,
   stopVoice: async () => true,
+  callOffUpload() {},
   sendBtn: h('button'),
   flushStaged: refusedLater,
   replyBooks: { replyingByBrain: table(), replyMeta: table(), queuedByBrain: table(), replyToByTurn: table() },

@@ -5,6 +5,7 @@ import {
   composerFollowThread,
   composerText,
   initComposer,
+  lendFromComposer,
   resetComposer,
   returnToComposer,
   takeFromComposer,
@@ -123,11 +124,7 @@ async function sendFromComposer(text: string): Promise<void> {
 }
 
 async function sendWithAttachments(): Promise<void> {
-  const samePerson = watchIdentity()
-  const thread = uplinkBrain()
-  const caption = composerText()
+  const caption = lendFromComposer(uplinkBrain())
   SFX.sendText()
-  takeFromComposer(caption)
-  const sent = await attemptAsync('attachments', () => deps.flushStaged(caption.trim()))
-  if (!sent && samePerson()) returnToComposer(caption, thread)
+  caption.settle((await attemptAsync('attachments', () => deps.flushStaged(caption.text))) === true)
 }

@@ -61,6 +61,7 @@ function acceptConsent(): void {
   grantAiConsent()
   hideConsent()
   if (heldBack) attempt('consent', heldBack)
+  else showWords()
 }
 
 function declineConsent(): void {

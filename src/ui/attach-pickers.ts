@@ -1,11 +1,13 @@
 /** The ways into the tray: the file chooser, a pasted picture, and the shell's sheet of library, camera and files. */
 
 import { t } from '@/i18n'
+import { uplinkBrain } from '@/net/active-brain'
 import { watchIdentity } from '@/util/identity'
 import { imgFromPaste } from '@/util/misc'
 import { asList, asRecord, asText, isRecord, messageOf } from '@/util/read'
+import type { ThreadId } from '@/wire/types'
 import { setError, toast } from './notify'
-import { MAX_N, stageFile, tooBigForUpload, UPLOAD_MAX_MB } from './staged'
+import { MAX_N, stageFile, stageFor, tooBigForUpload, UPLOAD_MAX_MB } from './staged'
 
 export interface AttachDeps {
   ta: HTMLTextAreaElement
@@ -19,6 +21,8 @@ export interface AttachDeps {
 const BASE64_MAX_CHARS = 35 * 1024 * 1024
 
 let deps: AttachDeps
+/** Where the open file chooser was asked for. */
+let choosingFor: ThreadId | undefined
 
 export function initAttach(given: AttachDeps): void {
   deps = given
@@ -28,7 +32,11 @@ export function initAttach(given: AttachDeps): void {
     const files = [...(fileInput.files ?? [])]
     // Or the same file could not be chosen twice.
     fileInput.value = ''
-    stageFile(...files)
+    stageFor(choosingFor ?? uplinkBrain(), files)
+    choosingFor = undefined
+  })
+  fileInput.addEventListener('cancel', () => {
+    choosingFor = undefined
   })
   ta.addEventListener('paste', (paste) => {
     const picture = imgFromPaste(paste)
@@ -41,21 +49,25 @@ export function initAttach(given: AttachDeps): void {
 /** Within the tap: an iPhone opens its chooser at no other time. A running call is left alone. */
 export function openAttachmentPicker(): void {
   const samePerson = watchIdentity()
+  const thread = uplinkBrain()
   const picking = deps.pickAttachments({
     photosLabel: t('attach.src.photos'),
     cameraLabel: t('attach.src.camera'),
     filesLabel: t('attach.src.files'),
     cancelLabel: t('common.cancel'),
   })
-  if (!picking) deps.fileInput.click()
+  if (!picking) {
+    choosingFor = thread
+    deps.fileInput.click()
+  }
   picking?.then(
-    (answer) => samePerson() && stagePicked(asRecord(answer)),
+    (answer) => samePerson() && stagePicked(asRecord(answer), thread),
     (error) =>
       samePerson() && setError(/25 ?MB|too_large/i.test(messageOf(error)) ? tooBig() : t('attach.upload_fail')),
   )
 }
 
-function stagePicked({ attachments, tooLarge }: Record<string, unknown>): void {
+function stagePicked({ attachments, tooLarge }: Record<string, unknown>, thread: ThreadId): void {
   const files: File[] = []
   let leftOut = Number(tooLarge) > 0
   for (const item of asList(attachments).slice(0, MAX_N).filter(isRecord)) {
@@ -67,7 +79,7 @@ function stagePicked({ attachments, tooLarge }: Record<string, unknown>): void {
       setError(t('attach.upload_fail'))
     }
   }
-  stageFile(...files)
+  stageFor(thread, files)
   if (leftOut) toast(tooBig())
 }
 

@@ -51,6 +51,13 @@ test('what is typed during a send stays, and words that come back stand in front
   expect(ta.value).toBe('refused\nnewer')
 })
 
+test('a line that has left goes from behind the words that came back meanwhile', () => {
+  ta.value = 'sent'
+  returnToComposer('refused', 'assistant')
+  takeFromComposer('sent')
+  expect(ta.value).toBe('refused')
+})
+
 test.each([
   ['queued', 'draft'],
   ['', 'draft'],

@@ -10,13 +10,15 @@ export {
   cancelEditInComposer,
   composerFollowThread,
   editInComposer,
+  endLateEdit,
   isTyping,
   keepForNextPage,
-  returnDraftToComposer,
+  lendFromComposer,
   returnToComposer,
   showWords,
   takeFromComposer,
   takeFromLastPage,
+  takeLateEdit,
 } from './composer/held'
 
 export interface ComposerDeps {

@@ -90,14 +90,17 @@ export function applySpeakOff(threads: readonly ThreadId[] = []): void {
   else toast(t('speak.toast_off', { name: brainNameOf(activeBrain) }))
 }
 
-/** True when a call may start: the thread's replies are spoken, or the user has just had them turned on. */
+/**
+ * True when a call may start: the thread's replies are spoken, or the user has just had them turned on. A call that was
+ * meant for this thread does not begin in another.
+ */
 export async function speakGateForCall(thread: ThreadId = activeBrain): Promise<boolean> {
   if (!isSpeakOff(thread)) return true
   const agreed = await new Promise((answer) => {
     const texts = { title: t('speak.call_title'), body: t('speak.call_body'), okLabel: t('speak.call_ok') }
     uiConfirm({ ...texts, onOk: () => answer(true), onDismiss: () => answer(false) })
   })
-  return agreed === true && request(uKey(thread), true)
+  return agreed === true && (await request(uKey(thread), true)) && isOpenThread(thread)
 }
 
 export async function toggleSpeak(): Promise<void> {

@@ -5,7 +5,14 @@ import './staged.css'
 export type { UploadBatchResult, UploadedFile, UploadOptions } from '@/net/upload'
 export { rankWhy, tooBigForUpload, UPLOAD_MAX_MB } from '@/util/upload-rules'
 export { type AttachBubbleView, drawAttachBubble } from './staged/bubble'
-export { commitVoiceFiles, flushStaged, initStaged, takeStagedForVoice, uploadForRide } from './staged/send'
+export {
+  callOffUpload,
+  commitVoiceFiles,
+  flushStaged,
+  initStaged,
+  takeStagedForVoice,
+  uploadForRide,
+} from './staged/send'
 export {
   clearStaged,
   hasStaged,
@@ -18,5 +25,6 @@ export {
   restoreStaged,
   type StagedItem,
   stageFile,
+  stageFor,
   type TrayTake,
 } from './staged/tray'

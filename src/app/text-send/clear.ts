@@ -21,6 +21,8 @@ import { activeBrain, clearBrainData, HS, renderThread } from '../thread'
 export interface ClearDeps {
   ensureSession(): void
   stopVoice(): Promise<unknown>
+  /** Takes back the files that are on their way into the thread. */
+  callOffUpload(thread: ThreadId): void
   /** True when the epoch was new, and the thread's local data is gone. */
   applyServerResetEpoch(thread: ThreadId, epoch: number): boolean
 }
@@ -129,6 +131,7 @@ async function resetWithReceipt(thread: ThreadId): Promise<boolean> {
 
 function forgetConversation(thread: ThreadId): void {
   outboxWithdraw(thread)
+  deps.callOffUpload(thread)
   clearBrainData(thread)
   toast(t('newsess.clear_done'), DONE_TOAST_MS)
 }

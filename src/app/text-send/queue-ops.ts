@@ -3,7 +3,7 @@
 import { t } from '@/i18n'
 import { connAccepted } from '@/net/conn-epoch'
 import { getTransportOwner } from '@/net/ws'
-import { cancelEditInComposer, editInComposer, returnToComposer, takeFromComposer } from '@/ui/composer'
+import { cancelEditInComposer, editInComposer, returnToComposer, takeFromComposer, takeLateEdit } from '@/ui/composer'
 import type { MsgFate, QueueAction, QueuedLine, QueueOpAnswer } from '@/ui/msg-fate'
 import { setError, toast } from '@/ui/notify'
 import { sameThread, uKey } from '@/util/brain-id'
@@ -52,6 +52,10 @@ export function onQueueAction(action: QueueAction, line: QueuedLine): boolean {
 /** True when this press of send belongs to an open edit. */
 export function sendQueueEdit(text: string): boolean {
   const line = deps.MF.editing()
+  if (!line && takeLateEdit()) {
+    toast(t('queue.opGone'), TOAST_MS)
+    return true
+  }
   if (!line || !text) return false
   const changed = text !== line.text.trim()
   if (changed && getTransportOwner() === 'web' && !connAccepted()) {

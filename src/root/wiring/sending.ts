@@ -41,6 +41,7 @@ export function wireSending(): void {
     ensureSession,
     applyServerResetEpoch,
     stopVoice: () => releaseMic(false),
+    callOffUpload: (thread) => attach.now?.callOffUpload(thread),
     slashMenuOpen: () => attach.now?.slashMenuOpen() ?? false,
     hasStaged,
     flushStaged: async (caption) => attach.now?.flushStaged(caption) ?? false,

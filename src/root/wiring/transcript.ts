@@ -3,7 +3,7 @@
 import { onQueueAction } from '@/app/text-send'
 import { activeBrain } from '@/app/thread'
 import { initAnnouncer, initBubble } from '@/ui/bubble'
-import { returnDraftToComposer } from '@/ui/composer'
+import { endLateEdit } from '@/ui/composer'
 import { byId, closestTo } from '@/ui/dom'
 import { bubbleOf } from '@/ui/hist-tools'
 import { initLinkOpen } from '@/ui/link-open'
@@ -28,7 +28,7 @@ export function wireTranscript(): void {
     logEl,
     onScreen: (thread) => sameThread(thread, activeBrain),
     onAction: onQueueAction,
-    onEditOvertaken: returnDraftToComposer,
+    onEditOvertaken: endLateEdit,
   })
 }
 

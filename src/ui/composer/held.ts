@@ -31,10 +31,14 @@ const held = table<string>()
 let edit: Edit | undefined
 /** What was given back, at the beginning of the field, for as long as nobody changes it. */
 let given = { thread: '', text: '' }
+/** The field as an edit left it that came too late, until a press of send has heard so. */
+let lateEdit = ''
+/** What an upload has taken along, until it is known to have left. */
+const lent = new Set<{ thread: ThreadId; text: string }>()
 
 onThreadCleared((thread) => {
   delete held[thread]
-  if (edit && uKey(edit.thread) === thread) cancelEditInComposer()
+  if (edit && uKey(edit.thread) === thread) endLateEdit()
 })
 
 /** Gives back words that could not be sent, in front of whatever has been typed since. */
@@ -46,6 +50,8 @@ export function returnToComposer(text: string, thread: ThreadId): void {
 /** Takes `text` out of the field, unless the user has changed it meanwhile. A draft that was set aside returns. */
 export function takeFromComposer(text: string): void {
   if (composerText().trim() === text.trim()) freeField(edit?.draft)
+  // While they were on their way, others were given back in front of them.
+  else if (typedWords().trim() === text.trim()) setComposerText(given.text)
 }
 
 /** Puts a queued line into the field to be edited. What was being typed waits until the field is free again. */
@@ -62,9 +68,35 @@ export function cancelEditInComposer(): void {
   if (edit) freeField(leftOfEdit(edit))
 }
 
-/** The edit came too late. Its words stay, unless they would hide a draft. */
-export function returnDraftToComposer(): void {
-  if (edit) freeField(edit.draft ? leftOfEdit(edit) : composerText())
+/** The line has left the queue. What was changed stays, as a draft. */
+export function endLateEdit(): void {
+  if (!edit) return
+  const changed = composerText().trim() !== edit.queued.trim()
+  cancelEditInComposer()
+  lateEdit = changed ? composerText() : ''
+}
+
+/** True when a press of send was still meant for the edit. The next one sends the words as a message. */
+export function takeLateEdit(): boolean {
+  const isMeant = lateEdit !== '' && composerText().startsWith(lateEdit)
+  lateEdit = ''
+  return isMeant
+}
+
+/** Takes the field's words along with an upload. They come back unless it tells that they have left. */
+export function lendFromComposer(thread: ThreadId): { text: string; settle(sent: boolean): void } {
+  const loan = { thread, text: composerText() }
+  lent.add(loan)
+  takeFromComposer(loan.text)
+  return {
+    text: loan.text.trim(),
+    settle(sent) {
+      // Another person is here.
+      if (!lent.delete(loan)) return
+      if (!sent) returnToComposer(loan.text, thread)
+      if (document.hidden) keepForNextPage()
+    },
+  }
 }
 
 /** Another thread is open. */
@@ -86,6 +118,8 @@ export function isTyping(): boolean {
 export function forgetHeldWords(): void {
   edit = undefined
   given = { thread: '', text: '' }
+  lateEdit = ''
+  lent.clear()
   clearTable(held)
   forgetNextPage()
 }
@@ -93,7 +127,9 @@ export function forgetHeldWords(): void {
 /** An update reloads the page, and a phone drops the ones that it does not show. The next page has the words. */
 export function keepForNextPage(): void {
   const thread = uKey(activeBrain)
-  const words = { ...held, [thread]: onOwnLines(edit ? leftOfEdit(edit) : composerText(), held[thread]) }
+  const words = table(held)
+  for (const loan of lent) words[uKey(loan.thread)] = onOwnLines(loan.text, words[uKey(loan.thread)])
+  words[thread] = onOwnLines(edit ? leftOfEdit(edit) : composerText(), words[thread])
   session.setJson(WORDS_KEY, [tokenIdentity(backendToken()), words])
 }
 

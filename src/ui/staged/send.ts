@@ -27,9 +27,17 @@ export interface StagedDeps extends tray.TrayDeps {
   pushHist(entry: HistEntry): void
 }
 
+interface Batch {
+  thread: ThreadId
+  requests: Set<XMLHttpRequest>
+  calledOff?: boolean
+}
+
 const CAPTION_KEPT_MAX = 8000
 
 let deps: StagedDeps
+/** The typed send that is uploading. */
+let uploading: Batch | undefined
 
 export function initStaged(given: StagedDeps): void {
   deps = given
@@ -70,6 +78,13 @@ export async function flushStaged(caption: string): Promise<boolean> {
   }
 }
 
+/** The person has cleared the thread. Files that have not left stay in its tray. */
+export function callOffUpload(thread: ThreadId): void {
+  if (!uploading || !sameThread(uploading.thread, thread)) return
+  uploading.calledOff = true
+  for (const request of uploading.requests) request.abort()
+}
+
 /** Hands the tray to a spoken message. What is over the limit stays, and is reported only once. */
 export function takeStagedForVoice(thread: ThreadId): tray.TrayTake | undefined {
   const open = uplinkBrain()
@@ -104,8 +119,13 @@ export function commitVoiceFiles(uploaded: readonly UploadedFile[], brain: Threa
 async function uploadAndSend(files: File[], caption: string, thread: ThreadId, view: AttachBubbleView) {
   const identity = tray.identityGeneration
   const live = () => identity === tray.identityGeneration
-  const { uploaded, failed, authFailed } = await uploadStagedItems(files, live, view.setPct)
-  if (!live()) return false
+  const batch: Batch = { thread, requests: new Set() }
+  uploading = batch
+  const isWanted = () => live() && !batch.calledOff
+  const upload = uploadStagedItems(files, isWanted, view.setPct, { pool: batch.requests })
+  const { uploaded, failed, authFailed } = await upload
+  if (uploading === batch) uploading = undefined
+  if (!isWanted()) return false
   hideToast()
   if (uploaded.length === 0) return refuse(t(authFailed ? 'attach.upload_auth_fail' : 'attach.upload_fail'))
 

@@ -1,9 +1,10 @@
 /** What was picked for each thread, and the strip above the composer that shows the open thread's share of it. */
 
 import { t } from '@/i18n'
-import { uplinkBrain } from '@/net/active-brain'
+import { isOpenThread, uplinkBrain } from '@/net/active-brain'
 import { abortUploads } from '@/net/upload'
 import { uKey } from '@/util/brain-id'
+import { brainNameOf } from '@/util/brain-name'
 import { mediaKindOf, tooBigForUpload } from '@/util/upload-rules'
 import { onWipe } from '@/util/wipe'
 import type { ThreadId } from '@/wire/types'
@@ -72,18 +73,24 @@ export function hasStagedAnywhere(): boolean {
   return [...trays.values()].some((tray) => tray.length > 0)
 }
 
-/** Of several files, a refusal is told even when the next one found room. */
 export function stageFile(...files: File[]): void {
-  const tray = [...trayOf()]
+  stageFor(uplinkBrain(), files)
+}
+
+/** Of several files, a refusal is told even when the next one found room. */
+export function stageFor(thread: ThreadId, files: readonly File[]): void {
+  const tray = [...trayOf(thread)]
+  const isOpen = isOpenThread(thread)
   const refusals = files.map((file) => {
     const refusal = refusalOf(file, tray)
     if (!refusal) tray.push({ file, url: previewUrl(file) })
     return refusal
   })
   // Before the page changes, or it would be laid out once more.
-  if (refusals.includes('')) deps?.ta.focus()
-  if (files.length > 0) toast(refusals.findLast(Boolean) ?? t('attach.staged'))
-  setTray(uplinkBrain(), tray)
+  if (isOpen && refusals.includes('')) deps?.ta.focus()
+  const outcome = refusals.findLast(Boolean) ?? t('attach.staged')
+  if (files.length > 0) toast(isOpen ? outcome : `${brainNameOf(thread)}: ${outcome}`)
+  setTray(thread, tray)
 }
 
 /** Takes these items out of the thread's tray. Their previews are the caller's from now on. */
