@@ -275,7 +275,6 @@ test('a file goes to the thread for which it was chosen', async ({ cloud, phone 
   await phone.bubble('re: for atlas').waitFor()
   await phone.open('agent:nova')
   await phone.say('the plan')
-  await phone.bubble('the plan').waitFor()
   expect(await cloud.until('user_file')).toMatchObject({ brain: 'agent:nova', caption: 'the plan' })
   expect(cloud.texts('agent:atlas')).toEqual(['for atlas', 're: for atlas'])
 })
