@@ -6,14 +6,21 @@
 import { createChecker } from './ota/checker'
 import { markHealthy, nativeBehindWeb, openNativeRoad } from './ota/native'
 import { watchForRollback } from './ota/rollback'
-import { applyWeb, findWebUpdate, takeNewer } from './ota/web'
+import { applyWeb, findWebUpdate, isOnItsWay, takeNewer } from './ota/web'
 import { inNativeShell } from './util/native-shell'
 
 /** By then the app has usually booted. */
 const SECOND_CHECK_MS = 3000
 const CHECK_EVERY_MS = 90_000
 
-const checker = createChecker({ bundles: openNativeRoad(), markHealthy, nativeBehindWeb, findWebUpdate, applyWeb })
+const checker = createChecker({
+  bundles: openNativeRoad(),
+  markHealthy,
+  nativeBehindWeb,
+  findWebUpdate,
+  isOnItsWay,
+  applyWeb,
+})
 const look = () => void checker.check(false)
 window.otaCheck = checker.check
 

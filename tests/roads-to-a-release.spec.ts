@@ -60,6 +60,8 @@ async function leaveWords(cloud: Cloud, phone: Device): Promise<() => Promise<vo
   await phone.open('assistant')
   const admit = cloud.faults.refuse()
   cloud.faults.drop()
+  // On a slow line the news takes a while, and what the old line still took would not go out again by itself.
+  await phone.page.locator('#condot:not(.connected)').waitFor({ state: 'attached' })
   await phone.say(WAITING)
   await expect.poll(() => phone.stored('ew_outbox_v1')).toContain(WAITING)
   await phone.composer.fill('a draft')

@@ -1,4 +1,4 @@
-/** The native road, from the checker down to the plugin. The web road has journeys of its own. */
+/** Mostly the native road, from the checker down to the plugin. The web road has journeys of its own. */
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { byId } from '@/ui/dom'
@@ -41,6 +41,7 @@ function shell(...manifests: OtaManifest[]) {
     markHealthy: () => calls.push('healthy'),
     nativeBehindWeb: async () => false,
     findWebUpdate: never,
+    isOnItsWay: () => false,
     applyWeb: never,
   })
   async function ticks(count: number): Promise<void> {
@@ -83,6 +84,29 @@ test('the offer waits for five idle seconds, and goes when the release is withdr
   state.manifests = [bundle(2, { rolloutPercentage: 0 })]
   expect([await check(false), bar()]).toEqual(['latest', ''])
   expect(calls).toEqual(['download b2', 'next b2', 'next b1'])
+})
+
+test.each([
+  ['comes at last', 5, ['', 'ready']],
+  ['never comes', Number.POSITIVE_INFINITY, ['', '']],
+])('in a browser the offer waits for a release that %s, but not for ever', async (_, ticksToCome, expected) => {
+  const endsAt = Date.now() + ticksToCome * 2500
+  const { check } = createChecker({
+    markHealthy() {},
+    nativeBehindWeb: async () => false,
+    findWebUpdate: async () => true,
+    isOnItsWay: () => Date.now() < endsAt,
+    applyWeb: async () => {},
+  })
+  await check(false)
+  const seen = []
+  for (const ms of [10_000, 2500]) {
+    await vi.advanceTimersByTimeAsync(ms)
+    seen.push(bar())
+  }
+  expect(seen).toEqual(expected)
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(bar()).toBe('ready')
 })
 
 test('a tap goes to the newest bundle; a page that outlives it says so, and a second tap tries again', async () => {

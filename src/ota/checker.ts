@@ -11,10 +11,14 @@ export interface Roads {
   markHealthy(): void
   nativeBehindWeb(): Promise<boolean>
   findWebUpdate(): Promise<boolean>
+  /** What was found is still being fetched. */
+  isOnItsWay(): boolean
   applyWeb(): Promise<void>
 }
 
 const GRACE_MS = 5000
+/** Whoever taps before the release is here may wait in vain. But one that never comes must not go unsaid. */
+const PATIENCE_MS = 30_000
 const TICK_MS = 2500
 const APPLY_WATCH_MS = 8000
 
@@ -84,7 +88,7 @@ export function createChecker(roads: Roads) {
     if (banner.state()) return
     if (isBusy()) idleSince = 0
     else if (idleSince === 0) idleSince = Date.now()
-    else if (Date.now() - idleSince >= GRACE_MS && banner.show('ready')) return
+    else if (Date.now() - idleSince >= (roads.isOnItsWay() ? PATIENCE_MS : GRACE_MS) && banner.show('ready')) return
     if (!document.hidden) nextTick = setTimeout(tick, TICK_MS)
   }
 

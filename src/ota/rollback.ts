@@ -75,7 +75,7 @@ async function settleIn(): Promise<void> {
   const at = Number.parseInt(local.get('ew_rollback_at') ?? '', 10) || 0
   if (from && newest === from && Date.now() - at <= STALE_MS) return
   if (!hasChanged) return
+  await serveNewest()
   local.remove('ew_rollback_from')
   local.remove('ew_rollback_at')
-  await serveNewest()
 }

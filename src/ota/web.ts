@@ -1,6 +1,7 @@
 /** The web road: in a browser, and in a shell that cannot switch bundles. */
 
 import { APPVER } from '@/app-version'
+import { reloadPage } from '@/net/reload'
 import { local, session } from '@/net/storage'
 import { cacheOf, verNum } from '@/util/version-cache'
 import { within } from '@/util/wait'
@@ -10,16 +11,26 @@ import { changeWorkers, fetchRelease, serveFrom, serveNewest } from './shelf'
 /** Shorter than the time after which a switch counts as failed: it must not happen later, to somebody who writes again. */
 const SWITCH_MS = 7000
 
+let onItsWay = false
+
 /** Each version is offered once in a tab, so that a reload that brings back the old one does not nag. */
 export async function findWebUpdate(): Promise<boolean> {
   const app = await readWebVersion()
   if (!isAhead(app) || wasRolledBack(app) || app === session.get('ew_ota_web_tried')) return false
   session.set('ew_ota_web_tried', app)
-  // The switch is then only a reload.
-  void fetchRelease()
+  void fetchAhead()
+  return true
+}
+
+/** A switch is only a reload once the release is here. */
+export const isOnItsWay = () => onItsWay
+
+async function fetchAhead(): Promise<void> {
+  onItsWay = true
+  await fetchRelease()
     .then(changeWorkers)
     .catch(() => {})
-  return true
+  onItsWay = false
 }
 
 export function isAhead(version: string): boolean {
@@ -32,9 +43,11 @@ export async function applyWeb(): Promise<void> {
   location.reload()
 }
 
-/** For a page that never started: there is nobody to ask, and nothing to interrupt. */
+/** For a page that never started: there is nobody to ask, and nothing to interrupt, however long it takes. */
 export async function takeNewer(): Promise<void> {
-  if (verNum(await readWebVersion()) > verNum(APPVER)) await applyWeb()
+  if (verNum(await readWebVersion()) <= verNum(APPVER)) return
+  await prepare()
+  await reloadPage()
 }
 
 function wasRolledBack(version: string): boolean {

@@ -3,13 +3,16 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { within } from '@/util/wait'
+import type { Request } from 'playwright-core'
+import { sleep, within } from '@/util/wait'
 import { buildInto } from './build-app'
 import { type Device, expect } from './journey'
 
 /** After this long, a page that has not started counts as dead, and one that has as healthy. */
 export const WATCHDOG_MS = 15_000
 const HANDOVER_MS = 8000
+const ANSWER_MS = 8000
+const LOOK_MS = 20
 
 /** The releases v2 and v3, for `beforeAll`; the build under test is v1. */
 export async function buildReleases() {
@@ -52,11 +55,29 @@ export function stored({ page }: Device, name: string): Promise<string[]> {
   )
 }
 
-/** Lets the page's time pass until `state` holds. What it waits for, a request or a cache, takes real time. */
-export async function untilLater(device: Device, state: () => Promise<boolean>): Promise<void> {
-  const later = async () =>
-    (await state().catch(() => false)) || device.page.clock.fastForward(WATCHDOG_MS).catch(() => {})
+/**
+ * Lets the page's time pass until `state` holds. What it waits for, a request or a cache, takes real time, and no
+ * time-out of the page may overtake an answer that is on its way. For one that never comes it stops only once.
+ */
+export async function untilLater({ page }: Device, state: () => Promise<boolean>): Promise<void> {
+  const underWay = new Set<Request>()
+  const begun = (request: Request) => underWay.add(request)
+  const ended = (request: Request) => underWay.delete(request)
+  page.on('request', begun).on('requestfinished', ended).on('requestfailed', ended)
+
+  async function answers(): Promise<boolean> {
+    await page.waitForLoadState()
+    while (underWay.size > 0) await sleep(LOOK_MS)
+    return true
+  }
+  async function later(): Promise<boolean> {
+    if (await state().catch(() => false)) return true
+    if (!(await within(ANSWER_MS, answers(), false).catch(() => false))) underWay.clear()
+    await page.clock.fastForward(WATCHDOG_MS).catch(() => {})
+    return false
+  }
   await expect.poll(later).toBe(true)
+  page.off('request', begun).off('requestfinished', ended).off('requestfailed', ended)
 }
 
 export async function offered(device: Device): Promise<void> {
