@@ -160,6 +160,7 @@ test('"Switch" deletes nothing without a line, and with one it keeps what waits 
   await page.locator('#setpg-update').click()
   await question.getByRole('button', { name: 'Cancel' }).click()
   expect(await running(phone)).toBe('v1')
+  await workerChanges(phone)
   await page.locator('#setpg-update').click()
   await question.getByRole('button', { name: 'Switch' }).click()
   await expect.poll(() => running(phone)).toBe('v2')
