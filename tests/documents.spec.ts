@@ -86,6 +86,24 @@ test('of a long PDF only the pages near the view are drawn; a file that was clos
   await page.locator('.cosmosdoc-page').first().waitFor()
 })
 
+test('a page for which the memory does not suffice holds up no other', async ({ cloud, phone }) => {
+  const { page } = phone
+  const [first, ...others] = String(longPdf(3).bytes).split('595 842')
+  cloud.show('assistant', file('square.pdf', PDF, `${first}595 842${others.shift()}595 595${others.join('595 842')}`))
+  await page.evaluate(() => {
+    const { getContext } = HTMLCanvasElement.prototype
+    const refusing = function (this: HTMLCanvasElement, ...wish: Parameters<typeof getContext>) {
+      if (this.className && this.width === this.height) throw new Error('Too much memory')
+      return getContext.apply(this, wish)
+    }
+    Object.assign(HTMLCanvasElement.prototype, { getContext: refusing })
+  })
+  await phone.open('assistant')
+  await chip(phone, 'square.pdf').click()
+  await expect.poll(() => page.locator('.cosmosdoc-sheet:has(canvas)').count()).toBe(2)
+  await expect.poll(() => said(page)).toEqual([FAILED, SYSTEM])
+})
+
 test('the words of a PDF can be selected, it zooms in sharply, and neither a link nor a script takes the app away', async ({
   cloud,
   desktop,

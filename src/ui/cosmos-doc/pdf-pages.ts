@@ -42,14 +42,15 @@ export async function drawPages(
   signal.throwIfAborted()
 
   const sheets = found.flatMap((page) => (page.status === 'fulfilled' ? sheetFor(page.value, doc.numPages) : []))
-  if (sheets.length === 0) throw new Error('No page can be read')
-  const near = new Set<Element>(sheets.slice(0, 1).map(({ el }) => el))
+  const [first] = sheets
+  if (!first) throw new Error('No page can be read')
+  const near = new Set<Element>([first.el])
   list.replaceChildren(...sheets.map(({ el }) => el))
   list.scrollTo(0, 0)
   let isAsked = false
   watchZoom(list, sheets, signal, redraw)
   document.addEventListener('selectionchange', redraw, { signal })
-  let drawing = catchUp()
+  let drawing = fillSheet(library, first, placeOf)
   await drawing
   signal.throwIfAborted()
 
@@ -76,12 +77,12 @@ export async function drawPages(
     drawing = drawing.then(catchUp).catch(onFailure)
   }
 
-  /** One page after another. Those that a quick scroll has passed meanwhile are never drawn. */
+  /** One page after another, also past one that fails. Those that a quick scroll has passed meanwhile are never drawn. */
   async function catchUp(): Promise<void> {
     isAsked = false
     for (const sheet of sheets) {
       if (signal.aborted) return
-      if (near.has(sheet.el)) await fillSheet(library, sheet, placeOf)
+      if (near.has(sheet.el)) await fillSheet(library, sheet, placeOf).catch(onFailure)
       else dropPicture(sheet)
     }
     // What is selected can be copied, also where it is out of sight.
