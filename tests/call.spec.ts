@@ -153,6 +153,25 @@ test('a hold that recorded silence says so, in a call and outside one', async ({
   }
 })
 
+test('a hold whose microphone is refused says so and ends, and the next one is sent', async ({ device, cloud }) => {
+  const desktop = await caller(device, { size: 'desktop' })
+  const { page, mic } = desktop
+  await page.evaluate(keepErrors)
+  await mic.failWith('NotAllowedError')
+  await page.keyboard.down('Space')
+  await expect.poll(() => page.evaluate('errorsShown')).toContain('Microphone not authorized')
+  await desktop.expectIdle()
+  await page.keyboard.up('Space')
+
+  await mic.failWith('')
+  await page.keyboard.down('Space')
+  await expect.poll(mic.open).toBe(1)
+  await mic.speak()
+  await page.keyboard.up('Space')
+  await cloud.until('stt')
+  expect(cloud.journal.frames('audio_start')).toHaveLength(1)
+})
+
 test('in hold-to-talk the microphone is on only while the bar is held', async ({ device, cloud }) => {
   cloud.script(() => {})
   const phone = await caller(device)
@@ -247,6 +266,32 @@ test('the microphone can be chosen before the first call', async ({ device }) =>
   await phone.open('assistant')
   await phone.startCall()
   expect(await phone.mic.asked()).toEqual(['headset'])
+})
+
+test('another microphone takes the call over; one that fails ends it, and the earlier one stays chosen', async ({
+  device,
+  cloud,
+}) => {
+  const phone = await caller(device)
+  const { page, mic } = phone
+  const choice = page.locator('#mic')
+  await page.evaluate(() => microphone.devices.push('headset', 'camera'))
+  await phone.startCall()
+  await openSettings(phone)
+  await choice.selectOption('headset')
+  await expect.poll(phone.toast).toBe('Mic switched to: headset')
+  expect([await mic.open(), await mic.asked()]).toEqual([1, ['', 'headset']])
+
+  await mic.failWith('NotReadableError')
+  await choice.selectOption('camera')
+  await expect.poll(() => choice.inputValue()).toBe('headset')
+  await phone.expectIdle()
+  await mic.failWith('')
+  await page.click('#metab-back-chat')
+  await phone.open('assistant')
+  await phone.startCall()
+  expect(await mic.asked()).toEqual(['', 'headset', 'camera', 'headset'])
+  await beginTalking(phone, cloud)
 })
 
 test('a tap that comes before its block shows at once, and starts one call', async ({ device }) => {
@@ -345,6 +390,7 @@ test.for<Trouble>([
   { name: 'missing detector files', before: serving({ status: 404 }), says: 'VAD library not loaded' },
   { name: "a hotel's page in their place", before: serving({ body: '<h1>Hi</h1>' }), says: 'VAD library not loaded' },
   { name: 'an unplugged device', during: ({ mic }) => mic.unplug(), says: 'Microphone interrupted by the system' },
+  { name: 'a phone call', during: ({ mic }) => mic.interrupt(), says: 'Microphone interrupted by the system' },
   {
     name: 'an insecure page',
     says: 'Microphone failed to start: HTTPS required',

@@ -6,6 +6,7 @@ import { PASSWORD, tracesOf } from './support/account'
 import { expect, test as inBrowser } from './support/journey'
 import { watchNotices } from './support/listener'
 import { plugMicrophone } from './support/microphone'
+import { level, recordOutput } from './support/output-recorder'
 import { type InShell, test } from './support/shell'
 
 const PLATFORMS = ['ios', 'android'] as const
@@ -57,6 +58,40 @@ for (const platform of PLATFORMS) {
     expect(await phone.page.evaluate('__identityReset.failed')).toEqual([])
     expect(await tracesOf(phone, ['oat milk', 'And bread', PASSWORD, cloud.me.email])).toEqual([])
     if (platform === 'android') expect(await phone.calls('stop')).toHaveLength(2)
+  })
+
+  test(`${platform}: hold to talk, let go of it unsent, and silence the answer`, async ({ shell, cloud }) => {
+    const answer = { text: 'A long story.', sound: level(0.3, 100_000) }
+    cloud.script((turn) => turn.speak({ sentences: [answer] }))
+    const phone = await shell({ platform })
+    const mic = await plugMicrophone(phone)
+    const ear = await recordOutput(phone)
+    await phone.open('assistant')
+    await phone.startCall()
+    await phone.tap('pickupToggle')
+    await phone.shows({ pickup: 'ptt', holding: false })
+
+    for (const end of ['holdCancel', 'holdEnd']) {
+      await phone.tap('holdStart')
+      await phone.shows({ holding: true })
+      if (platform === 'android') await mic.speak()
+      await phone.tap(end)
+      await phone.shows({ running: true, holding: false })
+      expect(await mic.open()).toBe(0)
+    }
+    await cloud.until('reply_start')
+    expect(cloud.journal.frames('audio_start')).toHaveLength(1)
+
+    if (platform === 'android') {
+      await expect.poll(ear.sounding).toBe(true)
+      await phone.tap('speakStop')
+      await expect.poll(ear.sounding).toBe(false)
+    } else {
+      await phone.tap('speakStop')
+      await expect.poll(() => phone.calls('stopPlayback')).toContainEqual({ reason: 'speak-stop' })
+    }
+    await phone.tap('pickup', { mode: 'live' })
+    await phone.shows({ running: true, pickup: 'live' })
   })
 
   test(`${platform}: a bundle is checked, offered, and switched to by a tap`, async ({ shell, cloud }) => {

@@ -66,6 +66,32 @@ test('spoken offline: it waits, outlives a reload, and goes first, to the thread
   await expect.poll(() => phone.stored('ew_outbox_v1')).toBeNull()
 })
 
+test('typed or spoken, what waits for five minutes turns red; a tap sends each once', async ({ cloud, device }) => {
+  const phone = await device({ fakeClock: true })
+  answerNothing(cloud)
+  cloud.hear('spoken')
+  await phone.open('assistant')
+  // Which also fetches the room that records.
+  expect(await phone.call('voice', 'countOnDisk')).toBe(0)
+  await goOffline(phone)
+  await phone.say('typed')
+  await record(phone, 1)
+  await expect.poll(() => marked(phone, 'Waiting to send').count()).toBe(2)
+  await phone.page.clock.fastForward(5.5 * 60_000)
+  await expect.poll(() => marked(phone, RETRY).count()).toBe(2)
+
+  for (const line of [0, 1]) {
+    await own(phone).nth(line).getByRole('button', { name: RETRY }).click()
+    await own(phone).nth(line).getByText('Waiting to send').waitFor()
+  }
+  await phone.setOffline(false)
+  await expect.poll(phone.bubbles).toEqual(['typed', 'spoken'])
+  await expect.poll(() => phone.stored('ew_outbox_v1')).toBeNull()
+  expect(cloud.texts('assistant')).toEqual(['typed', 'spoken'])
+  const inputs = cloud.journal.of('up').filter(({ frame }) => frame.type === 'text' || frame.type === 'audio_start')
+  expect(inputs).toHaveLength(2)
+})
+
 test('nothing is spoken into a line that is open, but not accepted', async ({ cloud, phone }) => {
   answerNothing(cloud)
   cloud.hear('patient')

@@ -51,6 +51,21 @@ async function listen(more: Partial<DetectorOptions> = {}) {
   return { detector, context, tracks, microphones, events, heard, speak }
 }
 
+async function startInVain(): Promise<void> {
+  const nothing = () => {}
+  const detector = createDetector({
+    async getStream() {
+      // On a busy page the refusal is there before the news that the context runs.
+      for (const end = Date.now() + 100; Date.now() < end; );
+      throw new Error('refused')
+    },
+    ...{ onFrameProcessed: nothing, onSpeechStart: nothing, onVADMisfire: nothing, onSpeechEnd: nothing },
+    onBroken: nothing,
+  })
+  await expect(detector.start()).rejects.toThrow('refused')
+  detector.destroy()
+}
+
 test('after a pause it takes a new microphone, and hears the next sentence', async () => {
   const { detector, microphones, events, heard, speak } = await listen()
   await expect.poll(() => heard.frames).toBeGreaterThan(0)
@@ -77,6 +92,15 @@ test('all calls share one context and one worker, which sleep in between', async
   expect([second.context === first.context, new Set(posting.mock.contexts).size]).toEqual([true, 1])
 })
 
+test('a refused microphone does not leave the next call deaf', async () => {
+  const first = await listen()
+  first.detector.destroy()
+  await expect.poll(() => first.context.state).toBe('suspended')
+  await startInVain()
+  const { heard } = await listen()
+  await expect.poll(() => heard.frames).toBeGreaterThan(0)
+})
+
 test('a context that is lost between two holds is replaced for the next', async () => {
   const { detector, context, heard, events } = await listen()
   detector.pause()
@@ -89,14 +113,7 @@ test('a context that is lost between two holds is replaced for the next', async 
 
 test('a start that got stuck, or a context that the phone has taken, does not take the next call along', async () => {
   vi.spyOn(Worker.prototype, 'postMessage').mockImplementationOnce(() => {})
-  const nothing = () => {}
-  const stuck = createDetector({
-    getStream: () => Promise.reject(new Error('refused')),
-    ...{ onFrameProcessed: nothing, onSpeechStart: nothing, onVADMisfire: nothing, onSpeechEnd: nothing },
-    onBroken: nothing,
-  })
-  await expect(stuck.start()).rejects.toThrow('refused')
-  stuck.destroy()
+  await startInVain()
   for (const _ of ['after the stuck one', 'after the interrupted one']) {
     const { context, heard } = await listen()
     await expect.poll(() => heard.frames).toBeGreaterThan(0)

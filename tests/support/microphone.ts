@@ -13,6 +13,7 @@ interface PageMicrophone {
   hum(hz: number, seconds: number): Promise<void>
   live(): MediaStreamTrack[]
   unplug(): void
+  interrupt(): void
   mute(): void
   /** The name of the error that every request fails with, or the empty text. */
   failure: string
@@ -50,6 +51,8 @@ export async function plugMicrophone({ page }: { page: Page }) {
     open: () => page.evaluate(() => microphone.live().length),
     /** The device goes away under the streams that are open. */
     unplug: () => page.evaluate(() => microphone.unplug()),
+    /** The system takes the sound, as for a phone call, and leaves the streams open. */
+    interrupt: () => page.evaluate(() => microphone.interrupt()),
     /** From now on it puts out silence. */
     mute: () => page.evaluate(() => microphone.mute()),
     /** From now on a request fails with an error of this name; the empty text ends that. */
@@ -124,6 +127,12 @@ function installMicrophone(wavInBase64: string): void {
       for (const track of microphone.live()) {
         track.stop()
         track.dispatchEvent(new Event('ended'))
+      }
+    },
+    interrupt() {
+      for (const track of microphone.live()) {
+        Object.defineProperty(track, 'muted', { value: true })
+        track.dispatchEvent(new Event('mute'))
       }
     },
   }

@@ -44,7 +44,14 @@ export function partsOf(ear: Ear): Promise<EarParts> {
 export function restEar(old: Ear): void {
   old.onBroken = undefined
   if (old.parts && !old.ready) closeEar(old)
-  else old.context.suspend().catch(() => {})
+  else sleepOnceAwake(old).catch(() => {})
+}
+
+/** A suspend that overtakes the resume leaves Chromium with a context that says it runs, and stands still for good. */
+async function sleepOnceAwake(old: Ear): Promise<void> {
+  await old.context.resume()
+  // The next call may have it by now.
+  if (!old.onBroken) await old.context.suspend()
 }
 
 /** The next call makes a new one. */
