@@ -86,6 +86,7 @@ test('a voice is picked for one thread, follows other devices, and goes back whe
     await page.click('#cosmos-agentset')
   }
   await openSheet('assistant')
+  await expect.poll(() => list.inputValue()).toBe('female-yujie')
   const notices = await watchNotices(phone)
   await list.selectOption('female-tianmei')
   await expect.poll(notices).toContain('Voice switched: 🔊 Sweet')

@@ -135,9 +135,8 @@ test('a pick whose result was lost stops waiting when the store has it', async (
   expect(modelPickPending()).toBe(false)
 })
 
-test('a pick that its line took along waits no longer than an answer may take on the next one', async () => {
+test('a pick that nobody answers waits no longer than an answer may take', async () => {
   await pickSmall()
-  await openLine()
   followStoredModel()
   expect(modelPickPending()).toBe(true)
   await vi.advanceTimersByTimeAsync(22_000)

@@ -24,14 +24,13 @@ export function wire(): void {
   })
   onLangChange(renderSpeakToggle)
   onLangChange(renderVoices)
-  replayBrainSettings()
 }
 
-/** The thread's kept settings follow. */
 export function followThread(): void {
   renderSpeakToggle()
   forgetVoice()
   applyVoiceByBrain(root.dash.voiceByBrain)
+  replayBrainSettings()
 }
 
 export function followDashboard({ speakOff, voiceByBrain }: Partial<Dashboard>): void {

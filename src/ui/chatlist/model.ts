@@ -60,7 +60,7 @@ export interface ListModel {
   /** Stands in for a row that the filter hides: the state of the line, or that nobody is left. */
   note: string
   groups: GroupModel[]
-  /** Without a line the groups show what was last heard. */
+  /** Without a line, and until its first dashboard, the groups show what was last heard. */
   stale: boolean
 }
 
@@ -92,7 +92,7 @@ export function listModel(facts: ListFacts, choices: ListChoices): ListModel {
   const chips = filterOptions(facts.computers, choices.kind)
   const kind = chips.length > 0 ? choices.kind : 'all'
   const { master, computers } = applyListKind(facts.computers, kind)
-  const stale = facts.line.state !== 'connected'
+  const stale = facts.line.state !== 'connected' || facts.line.recalled === true
   const now = serverNow()
   const groups = computers.map(group)
   if (master) return { chips, kind, stale, groups, master: masterRow(), note: '' }

@@ -2,7 +2,6 @@
 
 import { lookUp, t } from '@/i18n'
 import { activeBrain, isOpenThread } from '@/net/active-brain'
-import { thisConn } from '@/net/conn-epoch'
 import { wsSendConfirmed } from '@/net/ws'
 import { dotted } from '@/util/agent-label'
 import { agentIdOf } from '@/util/brain-id'
@@ -43,7 +42,7 @@ interface Picker {
   wait?: 'running' | 'over'
   /** Confirmed, and not yet stored. */
   confirmed?: string
-  pending?: { id: string; since: number; before: string; takenBy: object }
+  pending?: { id: string; since: number; before: string }
 }
 
 const LOADING_WAIT_MS = 8000
@@ -81,17 +80,14 @@ export function defaultLabel(): string {
   return id ? `${t('model.default')} · ${modelDisplayName(id)}` : t('model.default')
 }
 
-/**
- * The stored selection may have changed. When it has become the pick, only the result was lost. Where it has not, and a
- * new line has brought no result in time, the old one took the pick along.
- */
+/** The stored selection may have changed. When it has become the pick, only the result was lost; else the pick may be. */
 export function followStoredModel(): void {
   const stored = deps.getSelectedModel()
   if (picker.confirmed === stored) picker.confirmed = undefined
   const { pending } = picker
   if (!pending) return
   const isStored = pending.id === stored && pending.before !== stored
-  if (isStored || (pending.takenBy !== thisConn() && isOverdue(pending))) picker.pending = undefined
+  if (isStored || isOverdue(pending)) picker.pending = undefined
 }
 
 /** Asked with every dashboard until it is there. Nobody tapped for it, so a line that is down is not worth a notice. */
@@ -139,10 +135,9 @@ export async function pickModel(id: string): Promise<void> {
   const samePerson = watchIdentity()
   if (picking.pending?.id === id && !isOverdue(picking.pending)) return
   const before = deps.getSelectedModel()
-  const takenBy = thisConn()
   if (!(await wsSendConfirmed({ type: FRAME.SET_MODEL, brain: thread, modelId: id })) || !samePerson()) return
   awaited[thread] = id
-  picking.pending = { id, since: Date.now(), before, takenBy }
+  picking.pending = { id, since: Date.now(), before }
   deps.onChange()
 }
 

@@ -4,6 +4,7 @@ import { getCurLang, t } from '@/i18n'
 import { agentKindLabel } from '@/util/agent-kind'
 import type { RosterComputer } from '@/util/agent-normalize'
 import { mayFail } from '@/util/attempt'
+import { dashReceived } from '@/util/brain-name'
 import { watchIdentity } from '@/util/identity'
 import { createSignature } from '@/util/signature'
 import { arrange, createPool, type View } from '../chatlist/keep'
@@ -76,8 +77,10 @@ function computerView(first: RosterComputer): View<RosterComputer> {
       computer = next
       const { name, online, osPerms } = next
       const engines = enginesOn(next)
-      if (!signature.changed([name, online, osPerms, engines, getCurLang()])) return
-      const state = h('span', { class: online && 'on' }, t(online ? 'status.online' : 'status.offline'))
+      const known = dashReceived()
+      if (!signature.changed([name, online, known, osPerms, engines, getCurLang()])) return
+      const words = known ? t(online ? 'status.online' : 'status.offline') : '…'
+      const state = h('span', { class: known && online && 'on' }, words)
       facts.replaceChildren(
         h('h3', null, h('bdi', null, name)),
         dottedLine([state, engines]),

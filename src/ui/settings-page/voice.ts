@@ -2,8 +2,9 @@
 
 import { t } from '@/i18n'
 import { wsSendConfirmed } from '@/net/ws'
+import { dashReceived } from '@/util/brain-name'
 import { FRAME } from '@/wire/frames'
-import { byId, h } from '../dom'
+import { byId, h, setAttr } from '../dom'
 import type { SettingsDeps } from '../settings-page'
 import { setSwitch, switchKey } from '../switch'
 import { group, label } from './rows'
@@ -18,7 +19,7 @@ export function voiceGroup({ statusVoiceOff }: SettingsDeps) {
 
   /** It moves at once, and back when the frame was not taken. The next dashboard has the last word. */
   async function toggle(): Promise<void> {
-    if (busy) return
+    if (busy || !dashReceived()) return
     const on = key.ariaChecked !== 'true'
     busy = true
     show(on)
@@ -26,7 +27,13 @@ export function voiceGroup({ statusVoiceOff }: SettingsDeps) {
     busy = false
   }
 
-  return { el: group({ title: 'setpg.grp.voice' }, microphoneRow(), row), draw: () => show(!statusVoiceOff()) }
+  /** Until the account's choice is known, the switch stands still. */
+  function draw(): void {
+    show(!statusVoiceOff())
+    setAttr(key, 'aria-disabled', dashReceived() ? null : 'true')
+  }
+
+  return { el: group({ title: 'setpg.grp.voice' }, microphoneRow(), row), draw }
 }
 
 /** The list is the call's, which shows the row when there is more to choose than the default and one device. */
