@@ -15,30 +15,31 @@ const SLOW_STAGE_MS = 5000
 
 export const GREETING = `Hello! I am the demo assistant. I run on this machine, and nothing you write leaves it. Try typing:
 
-- **help** for the list, and a taste of Markdown
+- **help** for the whole list
 - **think** to watch me think
 - **speak** to hear me. Or talk to me: I know no words, but I play your own voice back
 - **picture**, **page** or **file** to be shown something, or send me a photo with the + key
 - **slow** to queue, edit, recall and stop while I am busy
 - **work** to have an agent do something, and **stop all** to call everything off`
 
+/** Short enough to be seen whole on a phone, where an answer is read from its end. */
 const HELP = `## What to type
 
 | type | and you see |
 |---|---|
-| **help** | this list |
-| **think** | my thoughts as they come, then folded above the answer |
-| **speak** | a spoken reply: soft tones, since I have no voice, with their transcript |
+| **think** | my thoughts, then folded above the answer |
+| **speak** | a spoken reply, with its transcript |
 | **picture** | two pictures to zoom and swipe |
-| **page** | a web page that runs here; ask twice for two versions |
+| **page** | a web page; ask twice for two versions |
 | **file** | a text file and a PDF |
-| **slow** | a long turn: write meanwhile, then edit, recall or stop |
-| **work** | a task handed to Nova: watch it, or stop it |
+| **slow** | a long turn: write meanwhile, or stop it |
+| **work** | a task handed to Nova |
 | **letter** | what one agent writes to another |
 | **question** | an agent that needs your yes or no |
-| **stop all** | everything that runs, and the question whether to stop it |
+| **stop all** | what runs, and whether to stop it |
+| **more** | what else to try, and a taste of Markdown |`
 
-## What else to try
+const MORE = `## What else to try
 
 1. Write to one of the agents in the list. Atlas reads a second line while working; Nova queues it.
 2. Open a second window. Both stay in step.
@@ -82,6 +83,7 @@ const SMALL_TALK = table<(line: string) => string>({
 
 const TRICKS = table<Script>({
   help,
+  more: ({ say }) => say(MORE),
   think,
   picture,
   page,

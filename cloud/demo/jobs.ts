@@ -102,7 +102,7 @@ export function handToNova({ account, say }: Turn): void {
 /** The assistant's "letter". */
 export function haveLetterWritten({ account, say }: Turn): void {
   writeToNova(account)
-  say('Atlas has written to Nova. You see such letters wherever you are, and find them again under **Messages**.')
+  say('Atlas has written to Nova. You see such letters wherever you are.')
 }
 
 /** The assistant's "question". */
