@@ -12,28 +12,45 @@ import type { Plugin, Rolldown } from 'vite'
 const CHUNK_IMPORT = /\bimport\(["'`]\.\/([\w.-]+\.js)["'`]\)/g
 const STYLE_IMPORT = /^import '([^']+\.css)'$/gm
 
-/** All chunks share the one record, and the address changes only after a failure: no module is ever loaded twice. */
-const HELPER =
-  `const __fetch = (file) => fetch(new URL(file, import.meta.url)).then((answer) => answer.ok ? answer.arrayBuffer() : Promise.reject(new Error(file + ' did not come')));
-const __share = (file) => (globalThis.__shared ??= {})[file] ??= __fetch(file).then(() => void (__shared[file].here = true), (error) => {
-  __shared[file] = undefined;
+/** The wrapper that Vite writes around every `import()`. Its own preloads styles and scripts, which here come along. */
+const WRAPPER = '\0vite/preload-helper.js'
+
+/** There is one loader for all chunks, and the address changes only after a failure: no module is ever loaded twice. */
+const LOADER = `
+const here = new Set();
+const shared = {};
+const rooms = globalThis.__rooms = {};
+
+const fetchFile = (file) => fetch(new URL(file, import.meta.url)).then((answer) => {
+  if (!answer.ok) throw new Error(file + ' did not come');
+  return answer.arrayBuffer();
+});
+const share = (file) => shared[file] ??= fetchFile(file).then(() => void here.add(file), (error) => {
+  shared[file] = undefined;
   throw error;
 });
-const __import = (file, shared = []) => {
-  const missing = shared.filter((name) => !globalThis.__shared?.[name]?.here);
-  const room = (globalThis.__rooms ??= {})[file] ??= { fails: 0 };
+
+globalThis.__import = (file, needs = []) => {
+  const missing = needs.filter((name) => !here.has(name));
+  const room = rooms[file] ??= { fails: 0 };
   const address = room.fails ? file + '?try=' + room.fails : file;
   const load = () => import(address).catch((error) => {
     room.fails++;
     throw error;
   });
-  return room.loading ??= (missing.length ? Promise.all([__fetch(address), ...missing.map(__share)]).then(load) : load()).catch((error) => {
+  return room.loading ??= (missing.length ? Promise.all([fetchFile(address), ...missing.map(share)]).then(load) : load()).catch((error) => {
     room.loading = undefined;
     throw error;
   });
 };
-const __room = (file, shared) => Promise.all([__import(file, shared), globalThis.__laterTexts?.()]).then(([room]) => room);
-`.replace(/\n\s*/g, '')
+globalThis.__room = (file, needs) => Promise.all([__import(file, needs), globalThis.__laterTexts?.()]).then(([room]) => room);
+
+export const __vitePreload = (load) => load().catch((error) => {
+  dispatchEvent(new Event('vite:preloadError'));
+  throw error;
+});
+export const __vitePreloadThunk = (load) => __vitePreload(load).then((use) => use?.());
+`
 
 export function rooms(): Plugin[] {
   const applyToEnvironment = ({ name }: { name: string }) => name === 'client'
@@ -44,6 +61,13 @@ export function rooms(): Plugin[] {
       enforce: 'pre',
       applyToEnvironment,
       transform: (code, id) => (/\/src\/.*\.ts$/.test(id) ? code.replace(STYLE_IMPORT, styleAsScript) : undefined),
+    },
+    {
+      name: 'room-loader',
+      apply: 'build',
+      enforce: 'pre',
+      applyToEnvironment,
+      load: (id) => (id === WRAPPER ? LOADER : undefined),
     },
     {
       name: 'room-imports',
@@ -71,12 +95,11 @@ function rewriteImports(bundle: Rolldown.OutputBundle): void {
 
   for (const chunk of chunks) {
     const here = withImports([nameOf(chunk.fileName)])
-    const code = chunk.code.replace(CHUNK_IMPORT, (_, name: string) => {
+    chunk.code = chunk.code.replace(CHUNK_IMPORT, (_, name: string) => {
       if (byName.get(name)?.facadeModuleId?.includes('i18n/lang/')) return `__import("./${name}")`
       const shared = [...withImports([name])].filter((file) => file !== name && !atStart.has(file) && !here.has(file))
       return `__room("./${name}",${JSON.stringify(shared.map((file) => `./${file}`))})`
     })
-    if (code !== chunk.code) chunk.code = HELPER + code
   }
 }
 
