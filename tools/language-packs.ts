@@ -29,7 +29,7 @@ const PACK_LIST = '<meta name="language-packs" content="">'
 const ENGLISH_SLOT = '<script type="application/json" id="english"></script>'
 
 /** A string that is a key, or the part of one that stands before the first `${`. */
-const KEY_OR_BEGINNING = /(?<=['"`])\w+\.[\w.-]*/g
+const KEY_OR_BEGINNING = /(?<=['"`])(\w+\.[\w.-]*)(\$\{)?/g
 /** Nobody can tell which texts such a key names. */
 const KEY_WITHOUT_BEGINNING = /\b(?:t|lookUp)\(`\w*\$\{/
 
@@ -92,14 +92,20 @@ export function languagePacks(): Plugin {
 
 /** The texts that the first screen's source names, and the others. */
 function splitAtFirstScreen(catalogue: Catalogue) {
-  const named = firstScreenFiles().flatMap((file) => {
+  const keys = new Set<string>()
+  const beginnings = new Set<string>()
+  for (const file of firstScreenFiles()) {
     const source = readFileSync(SRC + file, 'utf8')
     if (KEY_WITHOUT_BEGINNING.test(source)) throw new Error(`${file} builds a text's key without a literal beginning`)
-    return source.match(KEY_OR_BEGINNING) ?? []
-  })
+    for (const [, name = '', goesOn] of source.matchAll(KEY_OR_BEGINNING)) {
+      const named = goesOn || !catalogue[name] ? beginnings : keys
+      named.add(name)
+    }
+  }
   const halves: Record<'first' | 'later', Catalogue> = { first: {}, later: {} }
   for (const [key, texts] of Object.entries(catalogue)) {
-    halves[named.some((name) => key.startsWith(name)) ? 'first' : 'later'][key] = texts
+    const isFirst = keys.has(key) || [...beginnings].some((name) => key.startsWith(name))
+    halves[isFirst ? 'first' : 'later'][key] = texts
   }
   return halves
 }

@@ -25,8 +25,10 @@ export function canonTier(value: unknown): Tier {
   return knownTier(value) || 'net'
 }
 
+const TIER_KEYS = { read: 'perm.read', 'scoped-write': 'perm.scoped', net: 'perm.net', full: 'perm.full' } as const
+
 export function tierKey(tier: Tier) {
-  return tier === 'scoped-write' ? 'perm.scoped' : (`perm.${tier}` as const)
+  return TIER_KEYS[tier]
 }
 
 /** For places that must show a tier. */

@@ -1,7 +1,8 @@
 /** The gate's main form: sign in, or sign up. */
 
 import { t } from '@/i18n'
-import { type AuthReply, authErr, authPost } from '@/net/auth-api'
+import { type AuthReply, authPost } from '@/net/auth-api'
+import { authErr } from '@/net/auth-err'
 import { authMsg, emptyAuthFields, openAuthGate } from '@/ui/auth-gate'
 import { authViews, keyed } from '@/ui/auth-views'
 import { PASSWORD_MIN } from '@/util/credentials'

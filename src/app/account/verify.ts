@@ -1,7 +1,8 @@
 /** The gate's verify view: the code from the mail, for a signed-in account or for a verify-only token. */
 
 import { t } from '@/i18n'
-import { type AuthReply, authErr, authPost, authPostAs } from '@/net/auth-api'
+import { type AuthReply, authPost, authPostAs } from '@/net/auth-api'
+import { authErr } from '@/net/auth-err'
 import { authMsg, openAuthGate } from '@/ui/auth-gate'
 import { authViews } from '@/ui/auth-views'
 import { showVerifyExit } from '@/ui/verify-exit'
