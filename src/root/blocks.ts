@@ -51,7 +51,14 @@ export const uplink = lateBlock(() => import('./wiring/uplink'), {
 })
 
 export const steer = lateBlock(() => import('./wiring/steer'), {
-  frames: [FRAME.MODE, FRAME.MODELS, FRAME.SET_MODEL_RESULT, FRAME.CONNECTOR_UPDATE_STATUS],
+  frames: [
+    FRAME.MODE,
+    FRAME.MODELS,
+    FRAME.SET_MODEL_RESULT,
+    FRAME.CONNECTOR_UPDATE_STATUS,
+    FRAME.SET_COMPUTER_AGENT_RESULT,
+    FRAME.AGENT_REJECTED,
+  ],
 })
 
 export const ownKey = lateBlock(() => import('./wiring/own-key'))

@@ -17,7 +17,6 @@ import type { AgentRow, Dashboard, McpEndpoint, ThreadId } from '@/wire/types'
 import { me, steer } from './blocks'
 import { fileAccountFigures, fileAgentRow } from './dashboard/caches'
 import { keepRoster } from './dashboard/last-roster'
-import { renderLocalAgent } from './dashboard/pairing'
 import { askAgainForTexts } from './dashboard/texts'
 import { checkPendingLocalBrain } from './delegation'
 import { updateBrainName } from './header'
@@ -118,7 +117,6 @@ function fillAgentCaches(_: Dashboard, rows: AgentRow[]): void {
 
 function showAccountFigures(dash: Dashboard): void {
   fileAccountFigures(dash)
-  if ('localAgent' in dash) renderLocalAgent(dash.localAgent)
   renderMasterBrain()
 }
 

@@ -7,21 +7,15 @@ import { activeBrain, clearBrainData, HS, switchToBrain } from '@/app/thread'
 import { t } from '@/i18n'
 import { setError, toast } from '@/ui/notify'
 import { sameThread, uKey } from '@/util/brain-id'
-import { permResultText, takeChange } from '@/util/perm-pending'
 import { FRAME } from '@/wire/frames'
 import type { Down, FrameHandlers } from '@/wire/types'
 import { ownKey, steer, uplink, work } from './blocks'
 import { applyServerResetEpoch, runDash, takeMcpEndpoints } from './dashboard'
 import { updateBrainModel } from './header'
-import { permPending, usageByBrain } from './state'
+import { usageByBrain } from './state'
 import { MF } from './wiring/transcript'
 
 const CATCHUP_MS = 4000
-const RESULT_MS = 5000
-const FAILURE_MS = 5500
-const REJECTION_MS = 8000
-const MISSING_MAX = 12
-const MISSING_NAME_MAX = 40
 
 export const frames: FrameHandlers = {
   [FRAME.DASHBOARD]: runDash,
@@ -32,8 +26,6 @@ export const frames: FrameHandlers = {
   [FRAME.MCP_ENDPOINTS]: ({ endpoints }) => takeMcpEndpoints(endpoints),
   [FRAME.CATCHUP]: () => toast(t('catchup.done'), CATCHUP_MS),
   [FRAME.ERROR]: onError,
-  [FRAME.SET_COMPUTER_AGENT_RESULT]: onAgentChangeResult,
-  [FRAME.AGENT_REJECTED]: onAgentRejected,
 }
 
 /** An error does not end a running turn; only the reply's end does. */
@@ -73,29 +65,4 @@ function onUsage(frame: Down<'usage'>): void {
   steer.now?.noteRingUsage(uKey(thread))
   ownKey.now?.noteByoUsage(frame)
   if (sameThread(thread, activeBrain)) updateBrainModel()
-}
-
-/** The lists themselves change only with the next dashboard. */
-function onAgentChangeResult(result: Down<'set_computer_agent_result'>): void {
-  const { action, ok, error, note } = result
-  if (action === 'remove_wipe') steer.now?.onWipeResult(result)
-  if (action === 'login') steer.now?.onLoginResult(result)
-  else if (action === 'setperm') onPermResult(result)
-  else if (ok === false) toast(`⚠️ ${error || t('queue.opFailed')}`, FAILURE_MS)
-  else if (ok && note) toast(note, RESULT_MS)
-}
-
-function onPermResult(result: Down<'set_computer_agent_result'>): void {
-  const change = takeChange(permPending, result)
-  if (result.ok) toast(permResultText(result, change), RESULT_MS)
-  else toast(`⚠️ ${result.error || t('perm.failed')}`, FAILURE_MS)
-}
-
-function onAgentRejected(frame: Down<'agent_rejected'>): void {
-  const missing = (frame.missing ?? [])
-    .map((name) => name.trim().slice(0, MISSING_NAME_MAX))
-    .filter(Boolean)
-    .slice(0, MISSING_MAX)
-    .join('、')
-  toast(missing ? t('gate.rejected_missing', { missing }) : t('gate.rejected'), REJECTION_MS)
 }

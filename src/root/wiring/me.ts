@@ -1,6 +1,7 @@
-/** What stands behind the settings and the projects key, and what keeps the app at hand. */
+/** What stands behind the settings and the projects key, the pairing sheet's news, and what keeps the app at hand. */
 
 import { wsSendForCurrentIdentity } from '@/app/account'
+import { onLangChange } from '@/app/on-lang'
 import { APPVER } from '@/app-version'
 import { authPost } from '@/net/auth-api'
 import { makeGmailApi } from '@/net/gmail-api'
@@ -12,15 +13,21 @@ import { mayFail } from '@/util/attempt'
 import { hasShellPlugin, shellPlugin } from '@/util/native-shell'
 import { applySwPolicy } from '@/util/sw-policy'
 import { FRAME } from '@/wire/frames'
+import { renderLocalAgent } from '../dashboard/pairing'
 import { root } from '../state'
 
 export { refreshMyApis } from '@/ui/my-apis'
 export { openProjects }
 
 export function wire(): void {
+  onLangChange(followDashboard)
   mountHomeKey('cosmos-projects', 'folder', 'proj.entry', openProjects)
   // Not earlier: on a first visit the worker fetches the whole app. Under `npm run dev` it would hide every change.
   if (import.meta.env.PROD) applySwPolicy(navigator, window)
+}
+
+export function followDashboard(): void {
+  if ('localAgent' in root.dash) renderLocalAgent(root.dash.localAgent)
 }
 
 export function onApis(): void {

@@ -12,7 +12,6 @@ import type { OnRename } from '@/ui/inline-rename'
 import { closeMyComputers, initMyComputers, renderMyComputersEntry } from '@/ui/my-computers'
 import { agentRowOf, dashReceived } from '@/util/brain-name'
 import { attach, members, steer, voiceSettings, work } from '../blocks'
-import { renderLocalAgent } from '../dashboard/pairing'
 import { updateBrainModel, updateBrainName } from '../header'
 import { getAgentName, getComputers } from '../roster'
 import { agentNameOverrides, agentStatusMap, benchTerminal, modelSelByBrain, root, slashByBrain } from '../state'
@@ -55,7 +54,6 @@ export function wireRoster(): void {
     pickThread: pickThreadLocal,
     onRename,
   })
-  onLangChange(() => renderLocalAgent(root.dash.localAgent))
   updateBrainName()
 
   for (const redraw of [updateBrainName, replayBrainSettings, renderMyComputersEntry]) onLangChange(redraw)

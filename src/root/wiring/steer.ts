@@ -29,6 +29,7 @@ import { onWipe } from '@/util/wipe'
 import { ViewCompact } from '@/viewcore/compact-rule'
 import { FRAME } from '@/wire/frames'
 import type { FrameHandlers } from '@/wire/types'
+import { onAgentChangeResult, onAgentRejected } from '../agent-changes'
 import { leaveChatStop } from '../audio'
 import { topBarBrainKey } from '../delegation'
 import { updateBrainModel } from '../header'
@@ -44,8 +45,7 @@ import {
   usageByBrain,
 } from '../state'
 
-export { onWipeResult } from '@/ui/agent-manage'
-export { onLoginCloudError, onLoginResult } from '@/ui/login-strip'
+export { onLoginCloudError } from '@/ui/login-strip'
 export { applyServerModelId } from '@/ui/modelpick'
 export { noteRingUsage } from '@/ui/usage-ring'
 export { applyServerEffort, assistantEffortState, syncAssistantEffort } from '@/util/effort'
@@ -58,6 +58,8 @@ export const frames = {
   [FRAME.MODELS]: models.applyServerModels,
   [FRAME.SET_MODEL_RESULT]: models.applyServerModelResult,
   [FRAME.CONNECTOR_UPDATE_STATUS]: applyConnUpdateStatus,
+  [FRAME.SET_COMPUTER_AGENT_RESULT]: onAgentChangeResult,
+  [FRAME.AGENT_REJECTED]: onAgentRejected,
 } satisfies FrameHandlers
 
 export function wire(): void {
