@@ -2,6 +2,7 @@ import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { onLangLoaded } from '@/i18n'
 import { h } from '@/ui/dom'
+import { renderLangSlot } from '@/ui/lang-slot'
 import { initNotify } from '@/ui/notify'
 import { bumpIdentityGeneration } from '@/util/identity'
 import { wsSendForCurrentIdentity } from './account'
@@ -13,6 +14,7 @@ import {
   renderMasterBrain,
   resetLangForIdentity,
   sendUnsentLang,
+  showLangRows,
 } from './lang'
 
 vi.mock('./account', () => ({ wsSendForCurrentIdentity: vi.fn() }))
@@ -41,6 +43,7 @@ beforeAll(() => {
   })
   watch.observe(toastBox, { childList: true })
   initLang()
+  showLangRows(renderLangSlot)
   onLangLoaded(applyLang)
 })
 

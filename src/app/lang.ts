@@ -6,7 +6,7 @@
 import { DEFAULT_LANG, getCurLang, LANG_KEY, LANG_NAMES, type Lang, pickLang, RTL_LANGS, setCurLang } from '@/i18n'
 import { applyI18nDom } from '@/i18n/dom'
 import { local } from '@/net/storage'
-import { renderLangSlot } from '@/ui/lang-slot'
+import type { renderLangSlot } from '@/ui/lang-slot'
 import { toast } from '@/ui/notify'
 import { watchIdentity } from '@/util/identity'
 import { onWipe } from '@/util/wipe'
@@ -19,6 +19,7 @@ const MANUAL_KEY = 'ew_lang_manual'
 /** Stands while the cloud has not heard of that choice. */
 const UNSENT_KEY = 'ew_lang_unsent'
 
+let drawRows: typeof renderLangSlot | undefined
 let langPickerOpen = false
 let speechPickerOpen = false
 /** A language code; empty while the cloud detects the language by itself. */
@@ -51,11 +52,16 @@ export function applyLang(code: string): void {
   runLangChange()
 }
 
-/** Draws the language rows of the settings page, once that page has been built. */
+/** The settings page is built, and brings what draws its language rows. */
+export function showLangRows(draw: typeof renderLangSlot): void {
+  drawRows = draw
+  renderMasterBrain()
+}
+
 export function renderMasterBrain(): void {
   const slot = document.getElementById('langslot')
   if (!slot) return
-  renderLangSlot(
+  drawRows?.(
     slot,
     { value: getCurLang(), open: langPickerOpen, toggle: toggleLangPicker, choose: (lang) => void setLang(lang) },
     { value: speechPin, open: speechPickerOpen, toggle: toggleSpeechPicker, choose: setSpeechLang },

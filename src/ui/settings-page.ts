@@ -4,6 +4,7 @@ import { APPVER } from '@/app-version'
 import { t } from '@/i18n'
 import { byId, h, setAttr, setText } from './dom'
 import { icon } from './icon'
+import { renderLangSlot } from './lang-slot'
 import { openMyComputers } from './my-computers'
 import { chevron, danger, group, info, label, opener, relabel } from './settings-page/rows'
 import { voiceGroup } from './settings-page/voice'
@@ -17,8 +18,8 @@ export interface SettingsDeps {
   getComputerCount(): number
   /** As the latest dashboard has it. */
   statusVoiceOff(): boolean
-  /** Draws the language rows into `#langslot`. */
-  renderLangSlot(): void
+  /** Fills `#langslot`, and keeps it in step. */
+  showLangRows(draw: typeof renderLangSlot): void
   /** The section of remembered accounts; it hides itself while there is nothing to switch. */
   accountSwitcher(): HTMLElement
   /** What follows the version inside a phone shell. */
@@ -66,7 +67,7 @@ export function buildSettingsPage(pane: HTMLElement, deps: SettingsDeps): Settin
   draw()
   const columnEls = columns.map((groups) => h('div', null, ...groups.map(({ el }) => el)))
   pane.append(card.el, h('div', { id: 'setpg', class: 'setpg' }, ...columnEls))
-  deps.renderLangSlot()
+  deps.showLangRows(renderLangSlot)
   return { draw }
 }
 

@@ -10,7 +10,7 @@ import {
   openLoginGate,
   openVerifyGate,
 } from '@/app/account'
-import { renderMasterBrain } from '@/app/lang'
+import { showLangRows } from '@/app/lang'
 import { onLangChange } from '@/app/on-lang'
 import { openPrivacyDoc } from '@/app/platform'
 import { getBackend } from '@/net/backend'
@@ -28,7 +28,7 @@ export function wireSettings(): void {
     getAccount: () => (isLoggedIn() ? ACCT : null),
     getComputerCount: () => getComputers().length,
     statusVoiceOff: () => root.dash.statusVoiceOff === true,
-    renderLangSlot: renderMasterBrain,
+    showLangRows,
     accountSwitcher,
     openLoginGate,
     openVerifyGate,
