@@ -5,6 +5,7 @@ import { backToBottom, onScrollState, scrollState } from './bubble'
 import { h, setAttr, setText } from './dom'
 import { inNextFrame } from './frame'
 import { icon } from './icon'
+import './jump-bottom.css'
 
 const COUNT_MAX = 99
 
@@ -19,6 +20,7 @@ export function initJumpBottom(log: HTMLElement): void {
   log.addEventListener('scroll', () => key.matches('.show') && drawSoon(), { passive: true })
   new MutationObserver(drawSoon).observe(document.documentElement, { attributeFilter: ['lang'] })
   draw(false)
+  drawSoon()
 
   function onclick(): void {
     backToBottom()

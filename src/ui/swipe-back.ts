@@ -7,6 +7,7 @@ import { overlayOpen } from './dialog'
 import { closestTo } from './dom'
 import { beginDrag, type Drag } from './swipe-back/drag'
 import { fromStartEdge, shouldCommit } from './swipe-back/rules'
+import './swipe-back.css'
 
 /** One finger that went down in the edge band. */
 interface Attempt {

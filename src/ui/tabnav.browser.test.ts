@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { h } from './dom'
 import { initHomeHead } from './homehead'
 import { openSheet } from './sheet'
+import { initSwipeBack } from './swipe-back'
 import { goToChat, goToList, initTabNav, openFromNotification, setTab } from './tabnav'
 
 const { body } = document
@@ -14,6 +15,7 @@ body.append(h('section', { id: 'cosmos-home' }, title, state), h('header', null,
 
 const onThread = vi.fn()
 initTabNav({ onThread })
+initSwipeBack({ onBack: goToList })
 initHomeHead(title, state, status)
 
 const place = () => (body.dataset.tab === 'me' ? 'me' : body.dataset.screen)

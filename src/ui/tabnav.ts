@@ -10,7 +10,6 @@ import { asRecord, asText } from '@/util/read'
 import { onWipe } from '@/util/wipe'
 import { leaveDialogs } from './dialog'
 import { closestTo, setAttr } from './dom'
-import { initSwipeBack } from './swipe-back'
 
 export type Tab = 'chat' | 'me'
 
@@ -29,7 +28,6 @@ addEventListener('uvra-native-interaction-ready', pruneNativeLegacyMobileSurface
 export function initTabNav(record: TabNavDeps): void {
   deps = record
   document.addEventListener('click', followTap)
-  attempt('swipe-back', () => initSwipeBack({ onBack: goToList }))
   goToList()
   openFromNotification(location.href)
   navigator.serviceWorker?.addEventListener('message', ({ data }) => {

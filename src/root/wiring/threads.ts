@@ -9,7 +9,6 @@ import { initThread, renderThread } from '@/app/thread'
 import { isOpenThread } from '@/net/active-brain'
 import { byId } from '@/ui/dom'
 import { resetHistTools } from '@/ui/hist-tools'
-import { initJumpBottom } from '@/ui/jump-bottom'
 import { onLogChange } from '@/ui/log-patch'
 import { initMsgMenu } from '@/ui/msg-menu'
 import { renderMyComputersEntry } from '@/ui/my-computers'
@@ -27,7 +26,6 @@ import { MF } from './transcript'
 
 export function wireThreads(): void {
   initMsgMenu(byId('log'))
-  initJumpBottom(byId('log'))
   onLogChange(MF.remount)
   Object.assign(window, { __urlTail: urlTail })
   initThread({
