@@ -71,7 +71,9 @@ function install() {
   const hash = createHash('sha256').update(readFileSync('package-lock.json')).digest('hex')
   if (existsSync(INSTALL_MARK) && readFileSync(INSTALL_MARK, 'utf8') === hash) return
   console.log('Installing packages …')
-  const { status } = spawnSync('npm ci --include=dev --no-audit --no-fund', { stdio: 'inherit', shell: true })
+  // Errors only: npm would warn that `pdfjs-dist` asks for a newer Node, where it never runs.
+  const ci = 'npm ci --include=dev --no-audit --no-fund --loglevel=error'
+  const { status } = spawnSync(ci, { stdio: 'inherit', shell: true })
   if (status !== 0) process.exit(status ?? 1)
   writeFileSync(INSTALL_MARK, hash)
 }
