@@ -1,8 +1,11 @@
 /** A message's actions: a long press, a right click or the keyboard opens them in a row beside its bubble. */
 
 import { type MessageKey, t } from '@/i18n'
+import { isOpenThread } from '@/net/active-brain'
 import { copyText } from '@/util/clipboard'
 import type { HistEntry } from '@/util/hist-entry'
+import { onThreadCleared } from '@/util/thread-cleared'
+import { onWipe } from '@/util/wipe'
 import type { IconName } from './icon-names'
 import { withRoom } from './lazy'
 import { onLogChange } from './log-patch'
@@ -74,6 +77,8 @@ export function closeMsgMenu(): void {
   selectSheet?.close()
   menu = selectSheet = undefined
 }
+onWipe('history sync, quote, search and menu', closeMsgMenu)
+onThreadCleared((thread) => isOpenThread(thread) && closeMsgMenu())
 
 export async function copyWithToast(text: string): Promise<void> {
   toast(t((await copyText(text)) ? 'chat.copied' : 'msgmenu.copy_fail'))

@@ -10,7 +10,6 @@ import { isOpenThread } from '@/net/active-brain'
 import { byId } from '@/ui/dom'
 import { resetHistTools } from '@/ui/hist-tools'
 import { onLogChange } from '@/ui/log-patch'
-import { initMsgMenu } from '@/ui/msg-menu'
 import { renderMyComputersEntry } from '@/ui/my-computers'
 import { syncSendMode } from '@/ui/reply-stop'
 import { endThinking } from '@/ui/thinkline'
@@ -25,7 +24,6 @@ import { tellOfThread } from '../late'
 import { MF } from './transcript'
 
 export function wireThreads(): void {
-  initMsgMenu(byId('log'))
   onLogChange(MF.remount)
   Object.assign(window, { __urlTail: urlTail })
   initThread({

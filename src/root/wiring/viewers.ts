@@ -1,9 +1,11 @@
-/** What opens the log's pictures, documents and pages, and the ways back: home, and down to the newest message. */
+/** What a message of the log opens: its actions, pictures, documents and pages. And the ways back: home, and to the newest. */
 
 import { logEl } from '@/ui/bubble'
 import { initFilePreview } from '@/ui/filepreview'
+import { initHistActions } from '@/ui/hist-tools/actions'
 import { initJumpBottom } from '@/ui/jump-bottom'
 import { withRoom } from '@/ui/lazy'
+import { initMsgMenu } from '@/ui/msg-menu'
 import { initSwipeBack } from '@/ui/swipe-back'
 import { goToList } from '@/ui/tabnav'
 import { fileTypeIcon } from '@/util/file-icon'
@@ -11,8 +13,11 @@ import { fileOpenKind, runnableHtml } from '@/util/file-open-kind'
 import { inNativeShell } from '@/util/native-shell'
 
 export { openTapped } from '@/ui/filepreview'
+export { closeMsgMenu as followThread } from '@/ui/msg-menu'
 
 export function wire(): void {
+  initMsgMenu(logEl)
+  initHistActions()
   initFilePreview(logEl)
   initJumpBottom(logEl)
   initSwipeBack({ onBack: goToList })
