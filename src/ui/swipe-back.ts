@@ -7,6 +7,7 @@ import { overlayOpen } from './dialog'
 import { closestTo } from './dom'
 import { beginDrag, type Drag } from './swipe-back/drag'
 import { fromStartEdge, shouldCommit } from './swipe-back/rules'
+import { chatOpen, currentTab } from './tabnav'
 import './swipe-back.css'
 
 /** One finger that went down in the edge band. */
@@ -127,8 +128,7 @@ function reset(): void {
 }
 
 function canGoBackNow(): boolean {
-  const { tab, screen } = document.body.dataset
-  return tab === 'me' || screen === 'chat'
+  return currentTab() === 'me' || chatOpen()
 }
 
 function forward({ startX, rtl }: Attempt, { clientX }: PointerEvent): number {
