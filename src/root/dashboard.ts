@@ -1,6 +1,6 @@
 /** What becomes of a `dashboard`, the snapshot of the account that comes every three seconds. */
 
-import { agentLiveChanged, forgetAbsentAgents, reconcileAgentNameOverrides, reconcileDashRow } from '@/app/agents'
+import { agentLiveChanged, forgetAbsentAgents, reconcileDashRow } from '@/app/agents'
 import { noteSpeechPin, renderMasterBrain, sendUnsentLang } from '@/app/lang'
 import { activeBrain, clearBrainData, RESET_EPOCH_KEY, resetEpochByBrain, switchToBrain } from '@/app/thread'
 import { askNotifyOnce, resubscribePushOnce } from '@/app/web-push'
@@ -38,7 +38,7 @@ const CONSUMERS: Record<string, Step[]> = {
 
   'notification question and awaited agent': [askNotifyOnce, checkPendingLocalBrain],
 
-  names: [(_, rows) => reconcileAgentNameOverrides(rows)],
+  names: [(_, rows) => steer.now?.reconcileAgentNameOverrides(rows)],
 
   'speech language': [({ speechLang }) => noteSpeechPin(speechLang ?? '')],
 

@@ -1,7 +1,7 @@
 /** The agents, their settings, the home list, and the dashboard that feeds them. */
 
 import { isLoggedIn, onAccountChange, revokeComputer } from '@/app/account'
-import { initAgents, renameAgent } from '@/app/agents'
+import { initAgents } from '@/app/agents'
 import { initBrainSettings, replayBrainSettings } from '@/app/brain-settings'
 import { connLine } from '@/app/head-status'
 import { onLangChange } from '@/app/on-lang'
@@ -14,16 +14,14 @@ import { agentRowOf, dashReceived } from '@/util/brain-name'
 import { attach, members, steer, voiceSettings, work } from '../blocks'
 import { updateBrainModel, updateBrainName } from '../header'
 import { getAgentName, getComputers } from '../roster'
-import { agentNameOverrides, agentStatusMap, benchTerminal, modelSelByBrain, root, slashByBrain } from '../state'
+import { agentStatusMap, benchTerminal, modelSelByBrain, root, slashByBrain } from '../state'
 
 export function wireRoster(): void {
-  const onRename: OnRename = (...rename) => void renameAgent(...rename)
+  const onRename: OnRename = (...rename) => steer.use((block) => void block.renameAgent(...rename))
   initAgents({
     agentStatusMap,
-    agentNameOverrides,
     benchTerminal,
     redrawLiveWork: () => work.now?.followAgents(),
-    updateBrainName,
   })
   initBrainSettings({
     slashByBrain,

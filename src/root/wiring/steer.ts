@@ -1,6 +1,6 @@
 /** Steering the open thread's agent: its usage, model, depth, permission and sign-in. */
 
-import { renameAgent } from '@/app/agents'
+import { initAgentRename, renameAgent } from '@/app/agent-rename'
 import { brainSettingsCache } from '@/app/brain-settings'
 import { applyConnUpdateStatus } from '@/app/connector-update'
 import { depthOffered, initEffortMode } from '@/app/effort-mode'
@@ -32,9 +32,10 @@ import type { FrameHandlers } from '@/wire/types'
 import { onAgentChangeResult, onAgentRejected } from '../agent-changes'
 import { leaveChatStop } from '../audio'
 import { topBarBrainKey } from '../delegation'
-import { updateBrainModel } from '../header'
+import { updateBrainModel, updateBrainName } from '../header'
 import { agentCtxOfBrain, agentUnavailNow, effortCapsNow, loginRowOf, modelOf, modelSwitchApplies } from '../roster'
 import {
+  agentNameOverrides,
   agentStatusMap,
   modelDefByBrain,
   modelSelByBrain,
@@ -45,6 +46,7 @@ import {
   usageByBrain,
 } from '../state'
 
+export { reconcileAgentNameOverrides, renameAgent } from '@/app/agent-rename'
 export { onLoginCloudError } from '@/ui/login-strip'
 export { applyServerModelId } from '@/ui/modelpick'
 export { noteRingUsage } from '@/ui/usage-ring'
@@ -136,6 +138,7 @@ function wireSettings(): void {
     applies: () => modelSwitchApplies(activeBrain),
     onChange: drawSettings,
   })
+  initAgentRename({ agentNameOverrides, updateBrainName })
   initAgentManage({
     permPending,
     agentCtxOfBrain,
