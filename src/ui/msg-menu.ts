@@ -13,6 +13,7 @@ import { watchKeys } from './msg-menu/keys'
 import { watchPresses } from './msg-menu/press'
 import { toast } from './notify'
 import type { Sheet } from './sheet'
+import './msg-menu.css'
 
 export interface MsgMenuContext {
   /** It may be redrawn away while an action waits. */
