@@ -26,6 +26,7 @@ test('a question is answered, a call held, a voice message heard and a line dele
 
   const answered = cloud.ask('Run `rm -rf ~/old` on Studio?')
   await expect.poll(() => told('alertdialog')).toMatch(/^alertdialog, Needs you, Run `rm -rf .* Tap \[Deny\]/)
+  await expect.poll(() => told('button', 'Deny')).toBe('button, Deny')
   await walk('Shift+Tab', 'button, Deny')
   await keyboard.press('Tab')
   await expect.poll(focused).toBe('button, Allow')
@@ -33,7 +34,7 @@ test('a question is answered, a call held, a voice message heard and a line dele
   expect(await answered).toBe(true)
   await expect.poll(() => told('alertdialog')).toBe('')
 
-  await walk('Tab', 'button, Back to conversations, Back to conversations')
+  await walk('Tab', 'button, Back to conversations')
   await keyboard.press('Enter')
   await expect.poll(focused).toMatch(/^button, Cloud Assistant/)
   await keyboard.press('Enter')
@@ -49,7 +50,7 @@ test('a question is answered, a call held, a voice message heard and a line dele
   await expect.poll(ear.heard).toEqual([[0.2, 300]])
   await expect.poll(focused).toBe('button, Play voice message, 1 second')
 
-  await walk('ArrowUp', 'group, Me The door code is 4711')
+  await walk('ArrowUp', 'group, Me The door code is 4711, Message actions')
   await keyboard.press('Enter')
   await expect.poll(focused).toBe('menuitem, Copy')
   await walk('ArrowRight', 'menuitem, Delete')
@@ -93,11 +94,11 @@ async function readerOf({ page }: Device) {
         await page.keyboard.press(key)
         passed.push(await focused())
       }
-      expect(passed.join('\n')).toContain(to)
+      expect(passed).toContain(to)
     },
   }
 }
 
 function textOf(field: unknown): string {
-  return asText(asRecord(field).value)
+  return asText(asRecord(field).value).trim()
 }

@@ -27,7 +27,8 @@ test('a line is there by the next frame, and its answer comes piece by piece and
 
   await cloud.until('history', (frame) => frame.reconcile === true)
   await expect.poll(phone.bubbles).toEqual(['**hello**', 'First this.', 'Then <b>that</b>.'])
-  const heard = async () => (await phone.page.locator('#announcer > *').allTextContents()).map((words) => words.trim())
+  const told = phone.page.locator('#announcer > *', { hasNotText: '…' })
+  const heard = async () => (await told.allTextContents()).map((words) => words.trim())
   await expect.poll(heard).toEqual(['First this.', 'Then <b>that</b>.'])
   await expect.poll(phone.status).toBe('')
 })

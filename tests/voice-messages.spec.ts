@@ -32,7 +32,7 @@ test('a tap on an unheard reply plays it and the unheard ones below, then what w
   const [last = ''] = said(cloud, 'Below.', level(0.4, 200))
   await expect.poll(() => bars(phone)).toEqual(['unheard …', 'unheard …', '75″', 'unheard …', 'unheard …'])
   expect(requestsTo(cloud, first)).toBe(0)
-  const tells = (words: string) => bar(phone, words).getAttribute('aria-description')
+  const tells = (words: string) => bar(phone, words).locator('.dur').getAttribute('aria-label')
   expect([await tells('Above.'), await tells('Mine.')]).toEqual(['New reply', '75 seconds'])
 
   const release = cloud.faults.http(last, { hang: true })

@@ -5,8 +5,10 @@
 
 import { type MessageKey, t, type Wording } from '@/i18n'
 import { activeBrain } from '@/net/active-brain'
+import { announceState } from '@/ui/announce'
 import { setAttr, setText } from '@/ui/dom'
 import { getOrbState, setOrbState, showTurn } from '@/ui/orb'
+import { chatOpen, currentTab } from '@/ui/tabnav'
 import { endThinking, resetTurnSeals } from '@/ui/thinkline'
 import { dotted } from '@/util/agent-label'
 import { isAgentThread, isMasterId, sameThread } from '@/util/brain-id'
@@ -40,6 +42,8 @@ export interface HeadStatusDeps {
 interface StatusLine {
   text: string
   warn: boolean
+  /** Where the text counts the seconds, what a screen reader is told once. */
+  told?: string
 }
 
 /** What the orb and the line say together. */
@@ -62,6 +66,7 @@ let conn: ConnState = 'connecting'
 /** The first drop of the current outage; retries do not move it. */
 let outageSince = 0
 let ticker = 0
+let lastTold: string | undefined
 
 export function initHeadStatus(record: HeadStatusDeps): void {
   deps = record
@@ -107,11 +112,13 @@ export function setConn(state: ConnState): void {
 
 export function renderHead(): void {
   const agentOffline = activeAgentOffline()
-  const { text, warn } = headStatusLine(agentOffline)
+  const { text, warn, told = text } = headStatusLine(agentOffline)
   setAttr(deps.condotEl, 'class', `condot ${conn}`)
   setText(deps.statusEl, text)
   deps.statusEl.classList.toggle('warn', warn)
   deps.brainnameEl.classList.toggle('agentoff', agentOffline)
+  const line = connLine()
+  tellOnce(chatOpen() && currentTab() === 'chat' ? told : (line.told ?? line.text))
 }
 
 /** The state of our own line to the cloud, in words; none while it stands. */
@@ -119,9 +126,9 @@ export function connLine(): StatusLine & { state: ConnState } {
   if (conn !== 'connecting') return { state: conn, text: conn === 'offline' ? t('head.disconnected') : '', warn: false }
   const outageMs = outageSince ? Date.now() - outageSince : 0
   if (outageMs < OUTAGE_NOTICED_MS) return { state: conn, text: t('head.connecting'), warn: false }
-  const text =
-    outageMs < OUTAGE_LONG_MS ? t('head.reconnecting_for', { mmss: fmtElapsed(outageMs) }) : t('head.reconnect_long')
-  return { state: conn, text, warn: true }
+  if (outageMs >= OUTAGE_LONG_MS) return { state: conn, text: t('head.reconnect_long'), warn: true }
+  const offlineFor = (ms: number) => t('head.reconnecting_for', { mmss: fmtElapsed(ms) })
+  return { state: conn, text: offlineFor(outageMs), told: offlineFor(OUTAGE_NOTICED_MS), warn: true }
 }
 
 /** Says what holds for the open thread: its agent's activity, else its running reply, else the resting text. */
@@ -161,6 +168,12 @@ function headStatusLine(agentOffline: boolean): StatusLine {
 function activeAgentOffline(): boolean {
   if (!isAgentThread(activeBrain) || !dashReceived()) return false
   return !agentRowOf(activeBrain)?.online
+}
+
+/** The line itself is silent: a sheet puts it out of reach, and the other screens do not have it. */
+function tellOnce(text: string): void {
+  if (lastTold !== undefined && text !== lastTold) announceState(text)
+  lastTold = text
 }
 
 function saysOneOf(keys: readonly MessageKey[]): boolean {

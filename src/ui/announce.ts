@@ -15,6 +15,7 @@ let region: HTMLElement | undefined
 let waiting: string[] = []
 let cancelGap: (() => void) | undefined
 let sweepTimer = 0
+let lastState = ''
 
 export function initAnnouncer(liveRegion: HTMLElement): void {
   region = liveRegion
@@ -24,6 +25,15 @@ export function initAnnouncer(liveRegion: HTMLElement): void {
 export function announce(...texts: string[]): void {
   waiting = [...waiting, ...texts.filter(Boolean)].slice(-ANNOUNCED_MAX)
   if (!cancelGap) tellWaiting()
+}
+
+/** How things stand. What has passed before it was told is no news any more. */
+export function announceState(text: string): void {
+  waiting = waiting.filter((words) => words !== lastState)
+  lastState = text
+  if (!text) return
+  waiting.push(text)
+  cancelGap ??= after(GAP_MS, tellWaiting)
 }
 
 /** The words of an answer in the open thread. Behind the list its dot tells of it. */

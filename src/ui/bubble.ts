@@ -2,7 +2,7 @@
 
 import { fmtTime } from '@/util/format'
 import { countArrival, initScroll, mayTrim, pinInNextFrame } from './bubble/scroll'
-import { h, setAttr, setText } from './dom'
+import { h, idOf, setAttr, setText } from './dom'
 import { renderMarkdown } from './mdrender'
 
 export { announce, announceReply, initAnnouncer } from './announce'
@@ -25,7 +25,6 @@ const LOG_DOM_MAX = 300
 
 export let logEl: HTMLElement
 let landingAbove: Element | undefined
-let ownBubbles = 0
 
 /** The text as written, for copy and quote: a drawn reply has lost its markers. */
 const rawTexts = new WeakMap<Element, string>()
@@ -104,9 +103,8 @@ function emptyBubble(side: string): HTMLElement {
   const el = h('div', { class: `bubble ${side}` })
   // The eye tells the speakers apart by their side; a screen reader needs a word, and then the message itself.
   if (isOwn(side)) {
-    el.id = `mine-${++ownBubbles}`
     setAttr(el, 'role', 'group')
-    setAttr(el, 'aria-labelledby', `myname ${el.id}`)
+    setAttr(el, 'aria-labelledby', `myname ${idOf(el)}`)
   }
   return el
 }

@@ -3,7 +3,7 @@
 import './compact-button.css'
 import { t } from '@/i18n'
 import { dotted } from '@/util/agent-label'
-import { h, setAttr, setText } from './dom'
+import { h, setText, setTip } from './dom'
 import { icon } from './icon'
 import type { RingView } from './usage-ring/model'
 
@@ -46,14 +46,15 @@ export function initCompactControls({ openContext, sendCompact }: CompactControl
 
 /** Nothing is assumed of a press: the key waits only once the dashboard says that the agent is compacting. */
 export function refreshCompactButton(view: RingView | undefined): void {
+  const focused = [context, compact].find((key) => key === document.activeElement)
   setText(words.newTopic, t('newsess.short'))
   for (const key of [context, compact]) key.toggleAttribute('hidden', !view?.compact.show)
   setText(words.reading, view?.ctx.text ?? '')
-  if (!view) return
-  const { disabled, note } = view.compact
+  const { disabled = true, note = '' } = view?.compact ?? {}
   setText(words.context, `${t('ring.ctx')} `)
   setText(words.compact, t('ring.compact'))
   compact.toggleAttribute('disabled', disabled)
-  setAttr(compact, 'title', note || t('ring.compact'))
-  setAttr(compact, 'aria-label', dotted(t('ring.compact'), note))
+  setTip(compact, note || t('ring.compact'), dotted(t('ring.compact'), note))
+  // A key that was pressed and goes would take the keyboard along.
+  if (focused?.matches('[hidden], :disabled')) words.newTopic.closest('button')?.focus({ preventScroll: true })
 }

@@ -8,7 +8,7 @@ import { fileTypeIcon } from '@/util/file-icon'
 import { inNativeShell } from '@/util/native-shell'
 import { messageOf } from '@/util/read'
 import { drawPages } from './cosmos-doc/pdf-pages'
-import { h } from './dom'
+import { h, idOf } from './dom'
 import { type FileItem, openWithSystem } from './file-item'
 import { closeKey, fetchLines, iconKey, showOnly, worded } from './file-pane'
 import { initLinkOpen } from './link-open'
@@ -22,7 +22,7 @@ const QL_FALLBACK_TO_SYSTEM = ['unsupported', 'no_extension']
 
 export function createDocPane(onClose: () => void) {
   const name = h('bdi', { class: 'cosmosdoc-name' })
-  const content = { tabindex: 0, onkeydown: selectAll }
+  const content = { tabindex: 0, role: 'document', 'aria-labelledby': idOf(name), onkeydown: selectAll }
   const text = h('pre', { id: 'cosmosdoc-text', class: 'cosmosdoc-text', dir: 'auto', ...content })
   const pages = h('div', { id: 'cosmosdoc-pages', class: 'cosmosdoc-pages', dir: 'ltr', ...content })
   const cardIcon = h('span', { class: 'cosmosdoc-icon', 'aria-hidden': 'true' })

@@ -12,6 +12,8 @@ export type Props = Listeners & Record<string, Attribute | Listeners[keyof Liste
 /** For a field of names, paths or keys, which the system must not improve. */
 export const VERBATIM: Props = { autocapitalize: 'off', autocomplete: 'off', autocorrect: 'off', spellcheck: 'false' }
 
+let idsGiven = 0
+
 /** `h('button', { class: 'cfmbtn', onclick: close }, t('common.cancel'))` */
 export function h<Tag extends keyof HTMLElementTagNameMap>(
   tag: Tag,
@@ -47,6 +49,19 @@ export function setText(el: Node, text: string): void {
 export function setAttr(el: Element, name: string, value: string | null): void {
   if (value === null) el.removeAttribute(name)
   else if (el.getAttribute(name) !== value) el.setAttribute(name, value)
+}
+
+/** For what refers to `el` by its id, such as a name or a description. */
+export function idOf(el: Element): string {
+  el.id ||= `el-${++idsGiven}`
+  return el.id
+}
+
+/** A key's tooltip and name. A screen reader would tell the tooltip too, if the key had no other description. */
+export function setTip(el: Element, text: string, name = text): void {
+  setAttr(el, 'title', text)
+  setAttr(el, 'aria-label', name)
+  setAttr(el, 'aria-describedby', 'untold')
 }
 
 /** The nearest element around an event's target that matches `selector`. */

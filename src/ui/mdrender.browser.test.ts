@@ -117,7 +117,7 @@ describe('hostile text', () => {
   const PLACES = ['%', '`%`', '**%**', '*%*', '# %', '- %', '1. %', '```%\n%', '```diff\n+%', '%|%\n--|--\n%|%']
   const TAGS = /^(a|br|button|code|div|em|li|ol|pre|span|strong|table|tbody|td|th|thead|tr|ul)$/
   const ATTRIBUTES =
-    /^(class|dir|href|target|rel|start|type|title|role|aria-label|aria-level|data-align|data-lang|tabindex)$/
+    /^(class|dir|href|target|rel|start|type|title|role|aria-label|aria-describedby|aria-level|data-align|data-lang|tabindex)$/
 
   test.each(PAYLOADS)('%j stays text wherever it stands', (payload) => {
     for (const place of PLACES) {

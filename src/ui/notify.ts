@@ -2,6 +2,7 @@
 
 import { t } from '@/i18n'
 import { onWipe } from '@/util/wipe'
+import { announce } from './announce'
 
 const TOAST_MS = 2200
 const TOAST_FADE_MS = 220
@@ -67,6 +68,8 @@ export function setError(text: string, ms = ERROR_MS): void {
     return
   }
   errorLine.textContent = text
+  // Below a sheet it would be silent.
+  if (errorLine.closest('[inert]')) announce(text)
   errorLine.classList.toggle('show', text !== '')
   clearTimeout(errorTimer)
   if (text) errorTimer = window.setTimeout(() => setError(''), ms || ERROR_MS)

@@ -33,10 +33,16 @@ export function createOptionMenu(id: string, key: HTMLElement, onEscape: () => v
     setAttr(key, 'aria-expanded', key.hasAttribute('aria-haspopup') ? String(open) : null)
   }
 
+  function closeUnlessHere(): void {
+    if (document.activeElement !== key && !el.contains(document.activeElement)) onEscape()
+  }
+
   function onKey(event: KeyboardEvent): void {
     if (!isOpen() || isComposing(event)) return
     const rows = [...list.querySelectorAll('button')]
     const at = rows.findIndex((row) => row.matches(':focus'))
+    // The focus moves after the key has been heard.
+    if (event.key === 'Tab') setTimeout(closeUnlessHere)
     if (event.key === 'Escape') onEscape()
     else if (event.key === 'ArrowDown') rows[(at + 1) % rows.length]?.focus()
     else if (event.key === 'ArrowUp') rows.at(Math.max(at, 0) - 1)?.focus()

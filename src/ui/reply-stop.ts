@@ -9,6 +9,7 @@ import { rootTurn } from '@/util/turn-id'
 import { onWipe } from '@/util/wipe'
 import { FRAME } from '@/wire/frames'
 import type { DownName, ThreadId, TurnId, Up } from '@/wire/types'
+import { setTip } from './dom'
 import { setError } from './notify'
 
 export interface ReplyStopDeps {
@@ -81,7 +82,7 @@ export function syncSendMode(): void {
   if (!key || key.dataset.mode === mode) return
   const words = stop ? 'acw.hp.stop' : 'send.aria'
   Object.assign(key.dataset, { mode, i18nAria: words, i18nTitle: words })
-  key.title = key.ariaLabel = t(words)
+  setTip(key, t(words))
   key.closest('.compose')?.classList.toggle('replystop', stop)
 }
 

@@ -14,7 +14,7 @@ import { onWipe } from '@/util/wipe'
 import { FRAME } from '@/wire/frames'
 import type { Down, ThreadId } from '@/wire/types'
 import { uiConfirm } from './confirm'
-import { h, setAttr, setText } from './dom'
+import { h, setAttr, setText, setTip } from './dom'
 import { toast } from './notify'
 import { addSettingRow } from './setting-rows'
 import { setSwitch, switchKey } from './switch'
@@ -64,8 +64,7 @@ export function renderSpeakToggle(): void {
   setText(row.suffix, t('speak.label_suffix'))
   setSwitch(row.key, on, t('speak.aria'))
   setAttr(deps.headerKey, 'aria-pressed', String(on))
-  for (const name of ['title', 'aria-label'])
-    setAttr(deps.headerKey, name, t(on ? 'speak.state_on' : 'speak.state_off'))
+  setTip(deps.headerKey, t(on ? 'speak.state_on' : 'speak.state_off'))
   deps.voiceList.classList.toggle('speakoff-dim', !on)
 }
 

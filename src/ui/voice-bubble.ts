@@ -9,7 +9,7 @@ import { entryUrls, type HistEntry, shownText } from '@/util/hist-entry'
 import { unitText } from '@/util/unit-text'
 import type { ThreadId } from '@/wire/types'
 import { bubble } from './bubble'
-import { h, setAttr, setText } from './dom'
+import { h, idOf, setAttr, setText } from './dom'
 import type { SendState } from './voice-bubble/send-marks'
 import { createTranscript, pressByKey, type Transcript } from './voice-bubble/transcript'
 
@@ -65,6 +65,7 @@ export function createVoiceFace(side: Side, unread: boolean): VoiceFace {
       tabindex: 0,
       'aria-label': t('voice.play_aria'),
       'aria-pressed': 'false',
+      'aria-describedby': idOf(seconds),
       onkeydown: pressByKey,
     },
     h('span', { class: 'vplay', 'aria-hidden': 'true' }),
@@ -80,7 +81,7 @@ export function createVoiceFace(side: Side, unread: boolean): VoiceFace {
   /** What the eye sees of its length and its colour. */
   function describe(): void {
     const facts = [length > 0 && unitText(length, 'second'), isUnread() && t('list.new_aria')]
-    setAttr(el, 'aria-description', facts.filter(Boolean).join(', ') || null)
+    setAttr(seconds, 'aria-label', facts.filter(Boolean).join(', '))
   }
   describe()
 

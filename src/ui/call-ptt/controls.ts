@@ -1,7 +1,7 @@
 /** The pickup controls of a web page: the key that changes the mode, and the bar that is held to talk. */
 
 import { t } from '@/i18n'
-import { h } from '../dom'
+import { h, setTip } from '../dom'
 import { icon } from '../icon'
 
 export type Pickup = 'live' | 'ptt'
@@ -34,14 +34,12 @@ export function createControls(composeEl: HTMLElement, actions: Actions) {
     row.classList.toggle('on', inCall && ptt)
     row.classList.toggle('ptt', ptt)
     holdBar.classList.toggle('holding', holding)
-    holdBar.title = t('ptt.hold_to_talk')
-    holdBar.ariaLabel = t(holding ? 'ptt.release_hint' : 'ptt.hold_to_talk')
+    setTip(holdBar, t('ptt.hold_to_talk'), t(holding ? 'ptt.release_hint' : 'ptt.hold_to_talk'))
     toggleKey.hidden = !inCall
     toggleKey.ariaPressed = String(ptt)
     toggleKey.dataset.icon = ptt ? 'wave' : 'waveoff'
-    toggleKey.title = t(pickupToggleAltKey(mode))
     // Read with the state: "Hold to talk, pressed".
-    toggleKey.ariaLabel = t('pickup.ptt')
+    setTip(toggleKey, t(pickupToggleAltKey(mode)), t('pickup.ptt'))
   }
 }
 
@@ -61,6 +59,8 @@ function createHoldBar({ press, release, cancel }: Actions): HTMLElement {
   }
   bar.onpointerup = ({ pointerId }) => letGo(pointerId, release)
   bar.onpointercancel = ({ pointerId }) => letGo(pointerId, cancel)
+  // A screen reader's click comes without a finger or a key: one begins, the next sends.
+  bar.onclick = ({ detail }) => detail === 0 && (press() || release())
   // A long press is the point of it, and asks for no menu.
   bar.oncontextmenu = (event) => event.preventDefault()
   return bar

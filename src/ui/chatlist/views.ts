@@ -5,7 +5,7 @@ import type { FilterChip } from '@/util/agent-filter'
 import { serverNow } from '@/util/server-clock'
 import type { ThreadId } from '@/wire/types'
 import { runText } from '../agent-row-state'
-import { h, setAttr, setText } from '../dom'
+import { h, setAttr, setText, setTip } from '../dom'
 import { syncHeadAvatar } from '../head-avatar'
 import { icon } from '../icon'
 import type { View } from './keep'
@@ -74,9 +74,7 @@ export function rowView(first: RowModel, actions: RowActions): View<RowModel> {
 
   function showRenamable(next: RowModel): void {
     showRow(next)
-    const label = t('rename.entry_aria', { name: next.name })
-    setAttr(pen, 'aria-label', label)
-    setAttr(pen, 'title', label)
+    setTip(pen, t('rename.entry_aria', { name: next.name }))
     setAttr(name, 'title', t('rename.inline_hint'))
   }
 }

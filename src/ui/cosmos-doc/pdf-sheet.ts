@@ -116,7 +116,7 @@ async function linksOf(page: PDFPageProxy, placeOf: FindPlace): Promise<HTMLElem
 
 function linkTo(href: string): HTMLElement {
   const link = { class: 'md-link cosmosdoc-link', href, target: '_blank', rel: 'noopener noreferrer' }
-  return h('a', { ...link, title: href, 'aria-label': href })
+  return h('a', { ...link, title: href, 'aria-label': href, 'aria-describedby': 'untold' })
 }
 
 function linkWithin(place: Place | undefined): HTMLElement | undefined {

@@ -19,6 +19,7 @@ let host: Host | undefined
 /** Aborted by the next opening and by closing, so that late content never reaches the screen. */
 let opening: AbortController | undefined
 let letGo: (() => void) | undefined
+let opener: Element | null = null
 
 onWipe('viewers', () => {
   closeFilePreview()
@@ -48,6 +49,8 @@ export function openRunChip(chip: HTMLAnchorElement): void {
 }
 
 export function closeFilePreview(): void {
+  // Docked, it is no dialog that would give the focus back.
+  if (host?.el.contains(document.activeElement) && opener instanceof HTMLElement) opener.focus({ preventScroll: true })
   opening?.abort()
   host?.el.classList.remove('on', 'run', 'full')
   host?.el.removeAttribute('aria-label')
@@ -57,6 +60,7 @@ export function closeFilePreview(): void {
 
 function begin(): Host & { signal: AbortSignal } {
   host ??= buildHost()
+  if (!host.el.contains(document.activeElement)) opener = document.activeElement
   opening?.abort()
   opening = new AbortController()
   host.el.classList.add('on')

@@ -3,7 +3,7 @@
 import { t } from '@/i18n'
 import { copyText } from '@/util/clipboard'
 import { announce } from '../announce'
-import { h } from '../dom'
+import { h, setTip } from '../dom'
 
 const KEY_COPIED_MS = 1500
 const BADGE_COPIED_MS = 1200
@@ -17,10 +17,7 @@ export function copyKey(text: string): HTMLElement {
 
 /** The sign behind inline code. It holds no text, so that the reply's text gains none. */
 export function copyBadge(text: string): HTMLElement {
-  return copyButton('md-icopy', text, BADGE_COPIED_MS, (badge, word) => {
-    badge.title = word
-    badge.ariaLabel = word
-  })
+  return copyButton('md-icopy', text, BADGE_COPIED_MS, setTip)
 }
 
 function copyButton(name: string, text: string, ms: number, label: (el: HTMLElement, word: string) => void) {

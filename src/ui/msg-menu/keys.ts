@@ -35,6 +35,8 @@ export function watchKeys(log: HTMLElement, open: (bubble: HTMLElement, pressed:
 
 function focus(bubble: HTMLElement | undefined): HTMLElement | undefined {
   bubble?.setAttribute('tabindex', '-1')
+  // What Enter opens.
+  bubble?.setAttribute('aria-describedby', 'msgactions')
   bubble?.focus({ preventScroll: true })
   return bubble
 }

@@ -72,7 +72,8 @@ export function openRow(press: Press, items: MsgMenuItem[]): OpenMenu | undefine
 
 /** Bubbles cannot be selected in; here their text can. "Copy All" takes it as written, so that Markdown survives. */
 export function openSelectSheet({ text, md }: MsgMenuContext): Sheet {
-  const block = h('div', { class: 'msgsel-text', dir: 'auto', tabindex: 0 })
+  const reading = { role: 'document', 'aria-label': t('msgmenu.select') }
+  const block = h('div', { class: 'msgsel-text', dir: 'auto', tabindex: 0, ...reading })
   if (md) renderMarkdown(text, block)
   else block.textContent = text
   const copyAll = () => void copyWithToast(text)

@@ -201,7 +201,7 @@ function buildCell(item: StagedItem): HTMLElement {
   }
 
   const words = { title: t('attach.remove'), 'data-i18n-title': 'attach.remove' }
-  const spoken = { 'aria-label': t('attach.remove'), 'data-i18n-aria': 'attach.remove' }
+  const spoken = { 'aria-label': t('attach.remove'), 'data-i18n-aria': 'attach.remove', 'aria-describedby': 'untold' }
   return h(
     'div',
     { class: tooBigForUpload(file) ? 'attachcell big' : 'attachcell', role: 'group', 'aria-label': name },

@@ -2,7 +2,7 @@
 
 import { t } from '@/i18n'
 import { pinInNextFrame, rememberRawText } from '../bubble'
-import { closestTo, h } from '../dom'
+import { closestTo, h, idOf, setAttr } from '../dom'
 import { renderMarkdown } from '../mdrender'
 import { selectionIn } from '../selection'
 
@@ -27,6 +27,9 @@ export function pressByKey(key: KeyboardEvent): void {
 
 export function createTranscript(bubble: HTMLElement, bar: HTMLElement, isReply: boolean): Transcript {
   const el = h('div', { class: 'transcript', tabindex: 0, dir: 'auto', onclick: toggle, onkeydown: pressByKey })
+  // No button: the links in it would be lost to a screen reader.
+  setAttr(el, 'role', 'group')
+  setAttr(el, 'aria-labelledby', idOf(el))
   let text = ''
   let complete = false
   let drawn = ''

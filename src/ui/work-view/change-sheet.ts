@@ -28,7 +28,7 @@ export function openDiff(agentId: string, file: EditedFile, { ids, part }: DiffH
   if (actions.blockIfNotLoggedIn()) return
   current?.close()
   const reqId = newReqId()
-  const body = createDiffBody()
+  const body = createDiffBody(file.name)
   const closeKey = h('button', { class: 'iconbtn wkd-x', 'aria-label': t('acw.diff.close'), onclick: close }, icon('x'))
   const title = h('div', { class: 'wkd-file' }, h('h2', { class: 'wkd-nm' }, file.name), countsEl(file))
   const head = h('div', { class: 'wkd-h' }, title, closeKey)

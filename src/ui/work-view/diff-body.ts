@@ -11,9 +11,9 @@ const PAGE_ROWS = 50
 const AHEAD = '100% 0px'
 const SIGNS: Partial<Record<DiffRow['k'], string>> = { add: '+', del: '−' }
 
-export function createDiffBody() {
+export function createDiffBody(label: string) {
   const waiting = h('p', { class: 'wkd-note wkd-wait', role: 'status' }, t('acw.diff.loading'))
-  const el = h('div', { class: 'wkd-b', tabindex: 0 }, waiting)
+  const el = h('div', { class: 'wkd-b', tabindex: 0, role: 'document', 'aria-label': label }, waiting)
   const undrawn = new Map<Element, DiffRow[]>()
   const watcher = new IntersectionObserver(
     (seen) => {
