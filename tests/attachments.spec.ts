@@ -4,6 +4,7 @@ import type { Locator } from 'playwright-core'
 import { UPLOAD_MAX_BYTES } from '@/util/upload-rules'
 import { ASSISTANT_SKILLS } from '../cloud/demo/skills'
 import { tracesOf } from './support/account'
+import { caller } from './support/call'
 import { endSession, file, pick, picture, watchAddresses } from './support/files'
 import { type Cloud, type Device, expect, test } from './support/journey'
 
@@ -57,6 +58,28 @@ test('photos go out with a line, to the thread in which they were picked', async
   const desktop = await device({ size: 'desktop' })
   await desktop.open('assistant')
   await expect.poll(() => widthOf(desktop.page.getByAltText('b.png'))).toBe(1800)
+})
+
+test('files go with the words that were held to talk, also when another chat is opened meanwhile', async ({
+  cloud,
+  device,
+}) => {
+  cloud.script(() => {})
+  cloud.hear('what is this?')
+  const desktop = await caller(device, { size: 'desktop' })
+  await pick(desktop, file('plan.txt', 'text/plain'))
+  await desktop.composer.blur()
+  await desktop.page.keyboard.down('Space')
+  await expect.poll(desktop.mic.open).toBe(1)
+  await desktop.mic.speak()
+  await desktop.open('agent:nova')
+  await pick(desktop, file('for-nova.txt', 'text/plain'))
+  await desktop.page.keyboard.up('Space')
+  expect(await cloud.until('audio_start')).toMatchObject({ brain: 'assistant', files: [{ name: 'plan.txt' }] })
+  expect([await tray(desktop), await desktop.bubbles()]).toEqual([['for-nova.txt'], []])
+  await desktop.open('assistant')
+  await expect.poll(desktop.bubbles).toEqual([expect.stringContaining('plan.txt'), 'what is this?'])
+  expect(await tray(desktop)).toEqual([])
 })
 
 test('a send that fails says why, and loses neither files nor caption', async ({ cloud, device }) => {

@@ -4,6 +4,7 @@
  */
 
 import { t } from '@/i18n'
+import { isOpenThread, uplinkBrain } from '@/net/active-brain'
 import { scrollBottom } from '@/ui/bubble'
 import { hideToast, setError, toast } from '@/ui/notify'
 import {
@@ -42,12 +43,13 @@ const UPLOADING_TOAST_MS = 30_000
 const NOTICE_MS = 9000
 
 /** Null when the tray has nothing for this thread. Call it before the voice bubble is drawn, which stands below. */
-export function beginVoiceRide(brain: ThreadId): VoiceRide | null {
+export function beginVoiceRide(spokenTo: ThreadId): VoiceRide | null {
+  const brain = spokenTo || uplinkBrain()
   const take = takeStagedForVoice(brain)
   if (!take) return null
   const { items, big, identity } = take
   const files = items.map(({ file }) => file)
-  const view = files.length > 0 ? drawAttachBubble(files, '') : undefined
+  const view = files.length > 0 ? drawAttachBubble(files, '', brain) : undefined
   let aboard = items
   let uploaded: Awaited<ReturnType<typeof uploadForRide>>['uploaded'] = []
   let dead = false
@@ -117,7 +119,7 @@ export function beginVoiceRide(brain: ThreadId): VoiceRide | null {
     restoreStaged(aboard, brain, identity)
   }
 
-  if (view) scrollBottom()
+  if (view && isOpenThread(brain)) scrollBottom()
   const ride: VoiceRide = { ready: uploadAll().catch(onBug), stale: false, committed: false, settle, restoreAll }
   return ride
 }

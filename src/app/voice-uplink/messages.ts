@@ -54,9 +54,9 @@ export const pendingUserVoice = new Set<VoiceMessage>()
 
 onWipe('voice uplink', () => messages.forEach(removeVoice))
 
-/** What belongs to words that are spoken now. The files in the tray, or else the quote, are the open thread's. */
+/** What belongs to words that are spoken now. They take along the files in their thread's tray, or else its quote. */
 export function factsOfNow(brain = uplinkBrain()): Facts {
-  const ride = hasStaged() ? beginVoiceRide(brain) : null
+  const ride = hasStaged(brain) ? beginVoiceRide(brain) : null
   const quote = ride || !isOpenThread(brain) ? undefined : takeQuote()
   return { cmid: newClientMessageId(), brain, sentAt: Date.now(), ride, quote }
 }

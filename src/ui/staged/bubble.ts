@@ -4,10 +4,10 @@
  */
 
 import { t } from '@/i18n'
-import { uplinkBrain } from '@/net/active-brain'
 import type { UploadedFile } from '@/net/upload'
 import { mediaKindOf } from '@/util/upload-rules'
 import { onWipe } from '@/util/wipe'
+import type { ThreadId } from '@/wire/types'
 import { bubble } from '../bubble'
 import { h, setAttr } from '../dom'
 import { fileLabel, mediaElement, withMediaAtHand } from '../incoming-file'
@@ -41,7 +41,7 @@ onWipe('attachments', () => {
   handedOver.clear()
 })
 
-export function drawAttachBubble(files: readonly File[], caption: string): AttachBubbleView {
+export function drawAttachBubble(files: readonly File[], caption: string, thread: ThreadId): AttachBubbleView {
   const b = bubble('me')
   const grid = h('div', { class: files.length > 1 ? 'msgattach grid' : 'msgattach' })
   const fill = h('i')
@@ -70,7 +70,7 @@ export function drawAttachBubble(files: readonly File[], caption: string): Attac
   }
   setPct(0)
   b.append(grid, ...(caption ? [h('div', { class: 'cap', dir: 'auto' }, caption)] : []), prog)
-  reside(b, 'here', uplinkBrain())
+  reside(b, 'here', thread)
   return view
 }
 

@@ -59,7 +59,7 @@ export async function flushStaged(caption: string): Promise<boolean> {
 
   deps.beginSend(thread)
   tray.setSending(items)
-  const view = drawAttachBubble(files, caption)
+  const view = drawAttachBubble(files, caption, thread)
   const time = stamp('me', Date.now())
   reside(time, 'here', thread)
   pinInNextFrame(true)
@@ -85,15 +85,16 @@ export function callOffUpload(thread: ThreadId): void {
   for (const request of uploading.requests) request.abort()
 }
 
-/** Hands the tray to a spoken message. What is over the limit stays, and is reported only once. */
+/** Hands the thread's tray to a message spoken to it. What is over the limit stays, and is reported only once. */
 export function takeStagedForVoice(thread: ThreadId): tray.TrayTake | undefined {
-  const open = uplinkBrain()
-  if (deps.isGated(thread) || tray.sending || (thread && !sameThread(thread, open))) return undefined
-  const items = tray.trayOf().filter(({ file }) => !tooBigForUpload(file))
-  const untold = tray.trayOf().filter(({ file, bigSaid }) => tooBigForUpload(file) && !bigSaid)
+  const staged = tray.trayOf(thread)
+  if (staged.length === 0 || deps.isGated(thread) || tray.sending?.some((item) => staged.includes(item)))
+    return undefined
+  const items = staged.filter(({ file }) => !tooBigForUpload(file))
+  const untold = staged.filter(({ file, bigSaid }) => tooBigForUpload(file) && !bigSaid)
   if (items.length === 0 && untold.length === 0) return undefined
   for (const item of untold) item.bigSaid = true
-  tray.removeStaged(items, open)
+  tray.removeStaged(items, thread)
   return { items, big: untold.length, identity: tray.identityGeneration }
 }
 

@@ -64,8 +64,8 @@ export function trayOf(thread: ThreadId = uplinkBrain()): readonly StagedItem[] 
   return trays.get(uKey(thread)) ?? []
 }
 
-export function hasStaged(): boolean {
-  return trayOf().length > 0
+export function hasStaged(thread?: ThreadId): boolean {
+  return trayOf(thread).length > 0
 }
 
 /** In any thread. */
