@@ -194,6 +194,50 @@ test.for([
   await saysSo.waitFor({ state: 'hidden' })
 })
 
+test('what a dead line took is told: feedback keeps its words, a permission was not changed', async ({
+  cloud,
+  phone,
+}) => {
+  const { page } = phone
+  const field = page.locator('#feedback textarea')
+  const submit = page.getByRole('button', { name: 'Submit' })
+  const isBack = () => cloud.until('ready').then(phone.connected)
+  await isBack()
+  await page.click('#cosmos-settings')
+  await page.click('#metab-feedback')
+  await field.fill('More stars')
+  const cut = cloud.faults.halfOpen()
+  await submit.click()
+  await page.locator('#feedback :disabled').waitFor()
+  cut()
+  await expect.poll(phone.toast).toBe("Your feedback didn't send.")
+  await isBack()
+  expect(await field.inputValue()).toBe('More stars')
+
+  // Whoever has closed the sheet meanwhile finds the words in the next one.
+  const cutAgain = cloud.faults.halfOpen()
+  await submit.click()
+  await page.keyboard.press('Escape')
+  cutAgain()
+  await expect.poll(phone.toast).toBe("Your feedback didn't send.")
+  await isBack()
+  await page.click('#metab-feedback')
+  expect(await field.inputValue()).toBe('More stars')
+  await submit.click()
+  expect(await cloud.until('user_feedback')).toMatchObject({ text: 'More stars' })
+  await expect.poll(phone.toast).toContain('thanks for your feedback')
+
+  await page.click('#metab-back-chat')
+  await phone.open('agent:iris')
+  await page.click('#chat-head-settings')
+  await page.click('#permbtn')
+  const cutOnceMore = cloud.faults.halfOpen()
+  await page.getByRole('button', { name: 'Read-only' }).click()
+  await expect.poll(phone.toast).toContain('waiting for')
+  cutOnceMore()
+  await page.locator('#status-error', { hasText: 'this didn’t send' }).waitFor()
+})
+
 test('a release whose script throws shows the error and reports it', async ({ device, cloud, expectedErrors }) => {
   expectedErrors.push(/A broken release/)
   cloud.faults.release('', { broken: true })

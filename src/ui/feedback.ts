@@ -2,6 +2,7 @@
 
 import { t } from '@/i18n'
 import { watchIdentity } from '@/util/identity'
+import { onWipe } from '@/util/wipe'
 import { h } from './dom'
 import { toast } from './notify'
 import { openSheet } from './sheet'
@@ -9,7 +10,13 @@ import './me-sheets.css'
 
 const TEXT_MAX = 2000
 
-/** `submit` says whether the line took the text. Closing the sheet, as the wipe does, leaves nothing of it. */
+/** What did not arrive, and had nobody in front of it any more. */
+let unsent = ''
+onWipe('feedback', () => {
+  unsent = ''
+})
+
+/** `submit` says whether the cloud has the text. Closing the sheet, as the wipe does, leaves nothing else of it. */
 export function openFeedback(submit: (text: string) => Promise<boolean>): void {
   const title = t('feedback.title')
   const field = h('textarea', {
@@ -21,6 +28,9 @@ export function openFeedback(submit: (text: string) => Promise<boolean>): void {
     'aria-label': title,
     'data-autofocus': true,
   })
+  field.value = unsent
+  unsent = ''
+  const key = h('button', { class: 'cfmbtn cfmok', onclick: () => void send() }, t('feedback.submit'))
   const sheet = openSheet(
     { id: 'feedback', label: title },
     h('h2', { class: 'cdphead' }, title),
@@ -29,10 +39,9 @@ export function openFeedback(submit: (text: string) => Promise<boolean>): void {
       'div',
       { class: 'cfmacts' },
       h('button', { class: 'cfmbtn', onclick: () => sheet.close() }, t('common.cancel')),
-      h('button', { class: 'cfmbtn cfmok', onclick: () => void send() }, t('feedback.submit')),
+      key,
     ),
   )
-  let sending = false
 
   async function send(): Promise<void> {
     const text = field.value.trim()
@@ -40,13 +49,13 @@ export function openFeedback(submit: (text: string) => Promise<boolean>): void {
       toast(t('feedback.empty'))
       return field.focus()
     }
-    if (sending) return
     const samePerson = watchIdentity()
-    sending = true
+    key.disabled = true
     const sent = await submit(text).catch(() => false)
-    sending = false
+    key.disabled = false
     if (!samePerson()) return
     toast(t(sent ? 'feedback.sent' : 'feedback.failed'))
     if (sent) sheet.close()
+    else if (!field.isConnected) unsent = text
   }
 }

@@ -65,8 +65,7 @@ export type WipeStep = (typeof WIPE_STEPS)[number]
 
 /** Steps that nothing joins, and why. They keep their numbers, by which the wipe's record names a failure. */
 export const IDLE_STEPS: Partial<Record<WipeStep, string>> = {
-  feedback: 'It lives and dies with its sheet.',
-  projects: 'Likewise.',
+  projects: 'They live and die with their sheet.',
   'member form, should a redraw have shown it': 'No redraw shows it.',
 }
 

@@ -14,7 +14,15 @@ import {
 import { resumeAs, resumeQuery, resumeTake } from '../resume'
 import { greet, handOverKeys, watchPresence } from './announce'
 import { type ConnectionDetail, getReadyState, isOpen, line, listeners, report } from './line'
-import { notePong, noteSignOfLife, probeAfterGap, probeAlive, startHeartbeat, stopWatching } from './liveness'
+import {
+  forgetPings,
+  notePong,
+  noteSignOfLife,
+  probeAfterGap,
+  probeAlive,
+  startHeartbeat,
+  stopWatching,
+} from './liveness'
 
 const CLOSE_REFUSED = 1008
 /** This many refusals without a `ready` between them, and we stop trying. */
@@ -145,6 +153,7 @@ function releaseSocket(): void {
   line.socket = null
   socket.onopen = socket.onmessage = socket.onclose = null
   socket.close()
+  forgetPings()
 }
 
 function onOpen(): void {

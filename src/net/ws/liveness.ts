@@ -31,7 +31,7 @@ let lastTickAt = 0
 let lastLifeAt = 0
 let probe: { timer: number; waiters: ProbeListener[] } | null = null
 /** This socket's pings, in their order, and how much had been written by then. */
-let unanswered: { written: number; onAnswer(): void }[] = []
+const unanswered: { written: number; onAnswer(): void; onLost(): void }[] = []
 /** How much of what was written is known to have arrived. */
 let arrived = 0
 /**
@@ -44,7 +44,6 @@ let buffered = { waiting: 0, left: 0 }
 
 export function startHeartbeat(): void {
   stopWatching()
-  unanswered = []
   awaitsHistory = false
   arrived = line.written
   hasWritten()
@@ -74,9 +73,15 @@ export function notePong(): void {
   attempt('pong', ping.onAnswer)
 }
 
-/** Runs `onAnswer` when the cloud has everything that was sent on this socket so far; never, when the socket dies. */
-export function askBehind(onAnswer: () => void = () => {}): void {
-  if (wsSend({ type: FRAME.PING })) unanswered.push({ written: line.written, onAnswer })
+/** Runs `onAnswer` when the cloud has everything that was sent on this socket so far; `onLost`, when the socket dies. */
+export function askBehind(onAnswer = () => {}, onLost = () => {}): void {
+  if (wsSend({ type: FRAME.PING })) unanswered.push({ written: line.written, onAnswer, onLost })
+  else onLost()
+}
+
+/** The socket has been let go. */
+export function forgetPings(): void {
+  for (const { onLost } of unanswered.splice(0)) attempt('pong', onLost)
 }
 
 /**

@@ -3,6 +3,7 @@
 import { wsSendForCurrentIdentity } from '@/app/account'
 import { onLangChange } from '@/app/on-lang'
 import { APPVER } from '@/app-version'
+import { hasArrived } from '@/net/arrival'
 import { authPost } from '@/net/auth-api'
 import { makeGmailApi } from '@/net/gmail-api'
 import { mountHomeKey } from '@/ui/cosmos-entry'
@@ -36,7 +37,11 @@ export function onApis(): void {
 }
 
 export function onFeedback(): void {
-  openFeedback((text) => wsSendForCurrentIdentity({ type: FRAME.USER_FEEDBACK, text, ver: APPVER }))
+  openFeedback(sendFeedback)
+}
+
+async function sendFeedback(text: string): Promise<boolean> {
+  return (await wsSendForCurrentIdentity({ type: FRAME.USER_FEEDBACK, text, ver: APPVER })) && hasArrived()
 }
 
 async function readCatalog(): Promise<unknown[] | undefined> {
