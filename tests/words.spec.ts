@@ -15,7 +15,7 @@ const openByNotification = ({ page }: Pick<Device, 'page'>, thread: string) =>
   }, thread)
 const isOffline = ({ page }: Device) => page.locator('#condot.connecting').waitFor({ state: 'attached' })
 
-test('an edit ends when its thread or the chat is left; the queued line stays as it was', async ({ cloud, phone }) => {
+test('an edit that has changed nothing ends when its thread or the chat is left', async ({ cloud, phone }) => {
   await busyThread(cloud, phone)
   await queue(phone, 'alpha')
   await phone.composer.fill('a draft')
@@ -35,6 +35,44 @@ test('an edit ends when its thread or the chat is left; the queued line stays as
   await cloud.skip(2 * NEXT_TURN_MS)
   await expect.poll(() => cloud.texts('assistant')).toEqual(expect.arrayContaining(['re: alpha', 're: from home']))
   expect(cloud.texts('agent:nova')).toEqual(['for nova', 're: for nova'])
+})
+
+test('half an edit waits in its thread, through a reload too, and leaves as nothing else', async ({ cloud, phone }) => {
+  await busyThread(cloud, phone)
+  await queue(phone, 'alpha')
+  await phone.composer.fill('a draft')
+  await press(phone, 'alpha', 'Edit')
+  await phone.composer.fill('alpha improved')
+  await phone.backToList()
+  await expect.poll(() => draft(phone)).toBe('a draft')
+  await phone.open('agent:nova')
+  expect(await draft(phone)).toBe('')
+  await phone.say('for nova')
+  await phone.bubble('re: for nova').waitFor()
+  await phone.composer.fill('more')
+
+  await phone.open('assistant')
+  await expect.poll(() => draft(phone)).toBe('alpha improved')
+  expect(await fateOf(phone, 'alpha')).toEqual(['Editing'])
+  await phone.reload()
+  await phone.connected()
+  await phone.open('assistant')
+  await expect.poll(() => draft(phone)).toBe('alpha improved')
+  await phone.composer.press('Enter')
+  await expect.poll(() => fateOf(phone, 'alpha improved')).toEqual(['Edited', expect.stringContaining('Queued')])
+  expect(await draft(phone)).toBe('a draft\nmore')
+
+  await phone.composer.fill('')
+  await press(phone, 'alpha improved', 'Edit')
+  await phone.composer.fill('too late')
+  await phone.backToList()
+  await cloud.skip(NEXT_TURN_MS)
+  await expect.poll(() => cloud.texts('assistant')).toContain('re: alpha improved')
+  await phone.open('assistant')
+  await expect.poll(() => draft(phone)).toBe('too late')
+  await phone.composer.press('Enter')
+  await expect.poll(phone.toast).toBe('This message is no longer queued')
+  expect(cloud.texts('assistant').at(-1)).toBe('re: alpha improved')
 })
 
 test('words that come back wait for their thread, and for the end of an edit', async ({ cloud, phone }) => {
@@ -245,6 +283,8 @@ test('three threads at once: each has in the end what was meant for it, once, an
   expect(await draft(phone)).toBe('the plan')
   await phone.composer.press('Enter')
   await phone.open('assistant')
+  await expect.poll(() => draft(phone)).toBe('beta half')
+  await phone.composer.press('Escape')
   expect(await draft(phone)).toBe('alpha improved\nbeta half')
   await phone.composer.fill('')
   await phone.open('agent:nova')

@@ -7,6 +7,7 @@ import {
   initComposer,
   lendFromComposer,
   resetComposer,
+  resumeEditInComposer,
   returnToComposer,
   takeFromComposer,
 } from '@/ui/composer'
@@ -17,12 +18,13 @@ import { watchIdentity } from '@/util/identity'
 import { onWipe } from '@/util/wipe'
 import { FRAME } from '@/wire/frames'
 import type { FrameHandlers } from '@/wire/types'
-import { onChatLeft } from './chat-shown'
+import { onChatLeft, onChatShown } from './chat-shown'
 import { type ClearDeps, initClear, onSessionReset } from './text-send/clear'
 import { isGated } from './text-send/gate'
 import { initLine, type LineDeps, releaseLine, sendTextLine, textInFlight } from './text-send/line'
 import { registerTextOutbox } from './text-send/outbox-kind'
 import {
+  cancelQueueEdit,
   forgetQueueOps,
   initQueueOps,
   leaveQueueEdit,
@@ -71,19 +73,22 @@ export function initTextSend(given: TextSendDeps): void {
   initClear(given)
   registerTextOutbox(given.MF)
   onChatLeft(leaveQueueEdit)
+  // A line that was sent from the list opens the chat, and leaves the field first.
+  onChatShown(() => setTimeout(resumeEditInComposer))
   initComposer({
     ta: given.ta,
     sendBtn: given.sendBtn,
     onSend: () => void sendText(),
-    onEscape: leaveQueueEdit,
+    onEscape: cancelQueueEdit,
     enterIsTaken: given.slashMenuOpen,
   })
 }
 
-/** Another thread is open, or the chat is left: an edit ends, and what was given back stays behind. */
+/** Another thread is open: what is being edited and what was given back stay behind. */
 export function keepWordsInThread(): void {
   leaveQueueEdit()
   composerFollowThread()
+  resumeEditInComposer()
 }
 
 /** The composer keeps its text until the line is on its way, so a refusal loses nothing. */

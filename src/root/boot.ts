@@ -26,6 +26,7 @@ import { recallRoster } from './dashboard/last-roster'
 import { sendFirstWords, takeFirstWords } from './first-words'
 import { fetchLateBlocks } from './late'
 import { openDeferredThread } from './open-thread'
+import { MF } from './wiring/transcript'
 
 /** Without a line the late blocks come after this long. */
 const LINE_WAIT_MS = 2000
@@ -64,7 +65,7 @@ export async function boot(): Promise<void> {
   outboxShow()
   markOrphanedLines()
   restoreHist()
-  takeFromLastPage()
+  takeFromLastPage().forEach(MF.resumeEdit)
   openDeferredThread()
 
   if (!getBackend()) saveBackend({ mode: 'cloud' })

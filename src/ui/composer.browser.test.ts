@@ -9,6 +9,7 @@ import {
 } from './composer'
 import { h } from './dom'
 
+const queued = (text: string) => ({ cmid: text, brain: 'assistant', text })
 const onSend = vi.fn()
 const enterIsTaken = vi.fn(() => false)
 const ta = h('textarea')
@@ -16,6 +17,7 @@ initComposer({ ta, sendBtn: h('button'), onSend, enterIsTaken })
 
 beforeEach(() => {
   vi.resetAllMocks()
+  document.body.append(ta)
   resetComposer()
 })
 
@@ -30,6 +32,13 @@ test.each([
   enterIsTaken.mockReturnValue(menuOpen)
   ta.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', ...how }))
   expect(onSend).toHaveBeenCalledTimes(sends)
+})
+
+test.each([{ hidden: true }, { inert: true }])('Enter sends nothing from a field that is %j', (how) => {
+  const cover = h('div', how, ta)
+  document.body.append(cover)
+  ta.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }))
+  expect(onSend).not.toHaveBeenCalled()
 })
 
 test.each([
@@ -64,7 +73,7 @@ test.each([
   ['changed', 'draft\nchanged'],
 ])('an edit that is given up with %j in the field leaves %j', (typed, left) => {
   ta.value = 'draft'
-  editInComposer('queued', 'assistant')
+  editInComposer(queued('queued'))
   ta.value = typed
   cancelEditInComposer()
   expect(ta.value).toBe(left)
@@ -72,12 +81,12 @@ test.each([
 
 test('a draft waits while queued lines are edited, but not for the next person', () => {
   ta.value = 'draft'
-  editInComposer('first', 'assistant')
-  editInComposer('second', 'assistant')
+  editInComposer(queued('first'))
+  editInComposer(queued('second'))
   takeFromComposer('second')
   expect(ta.value).toBe('draft')
 
-  editInComposer('first', 'assistant')
+  editInComposer(queued('first'))
   resetComposer()
   takeFromComposer('')
   expect(ta.value).toBe('')

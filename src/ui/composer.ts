@@ -11,9 +11,14 @@ export {
   composerFollowThread,
   editInComposer,
   endLateEdit,
+  isEditing,
   isTyping,
   keepForNextPage,
+  type LentWords,
+  leaveEditInComposer,
   lendFromComposer,
+  type QueuedLine,
+  resumeEditInComposer,
   returnToComposer,
   showWords,
   takeFromComposer,
@@ -40,12 +45,17 @@ export function initComposer({ ta, sendBtn, onSend, onEscape, enterIsTaken }: Co
   sendBtn.addEventListener('mousedown', (press) => press.preventDefault())
   ta.addEventListener('keydown', (key) => {
     if (key.key === 'Escape' && !key.defaultPrevented && !isComposing(key) && !enterIsTaken()) onEscape?.()
-    if (!isSendKey(key, ta) || enterIsTaken()) return
+    if (!isSendKey(key, ta) || enterIsTaken() || !isInSight(ta)) return
     key.preventDefault()
     if (!key.repeat) onSend()
   })
   addEventListener('pagehide', keepForNextPage)
   document.addEventListener('visibilitychange', () => (document.hidden ? keepForNextPage() : forgetNextPage()))
+}
+
+/** Not every engine takes the focus away from a field that has gone, or that a dialog covers. */
+function isInSight(el: HTMLElement): boolean {
+  return el.getClientRects().length > 0 && !el.closest('[inert]')
 }
 
 export function resetComposer(): void {

@@ -7,10 +7,11 @@ import type { Wording } from '@/i18n'
 import { isMasterId, sameThread } from '@/util/brain-id'
 import { fateStep, isWaiting, legacyCount, type StepReceipt } from '@/util/fate-step'
 import type { Down, ThreadId } from '@/wire/types'
+import type { QueuedLine } from './composer'
 import { applyAnswer, closeEdits, type OnQueueAction, pressAction, type QueueOpAnswer } from './msg-fate/actions'
 import { createLines, type FateEntry, isBeingEdited } from './msg-fate/lines'
 
-export type { QueuedLine, QueueOpAnswer } from './msg-fate/actions'
+export type { QueueOpAnswer } from './msg-fate/actions'
 export { paintQueueMark, type QueueAction } from './msg-fate/marks'
 
 export interface MsgFateDeps {
@@ -18,7 +19,7 @@ export interface MsgFateDeps {
   onScreen(thread: ThreadId): boolean
   onAction: OnQueueAction
   /** The line in the composer can be edited no longer: its turn began, or it is gone. */
-  onEditOvertaken?(): void
+  onEditOvertaken?(thread: ThreadId): void
 }
 
 export type MsgFate = ReturnType<typeof createMsgFate>
@@ -142,6 +143,11 @@ export function createMsgFate({ logEl, onScreen, onAction, onEditOvertaken = () 
     return lines.all().find((entry) => isBeingEdited(entry) && onScreen(entry.brain))
   }
 
+  /** An earlier page was editing it. Whether it is still queued, the answer to the edit will tell. */
+  function resumeEdit({ cmid, brain, text }: QueuedLine): void {
+    lines.update(lines.getOrAdd(cmid), { brain, text, state: 'editing', unheard: true })
+  }
+
   function sendingEdit(cmid: string, text: string): void {
     const entry = lines.get(cmid)
     if (entry) lines.update(entry, { busy: true, pendingText: text })
@@ -168,7 +174,8 @@ export function createMsgFate({ logEl, onScreen, onAction, onEditOvertaken = () 
     lineLost,
     editing,
     sendingEdit,
-    cancelEdit: () => closeEdits(lines),
+    resumeEdit,
+    cancelEdit: (thread: ThreadId) => closeEdits(lines, thread),
     result: (answer: QueueOpAnswer, count: number) => applyAnswer(lines, answer, count),
   }
 }

@@ -3,8 +3,19 @@
 import { t } from '@/i18n'
 import { connAccepted } from '@/net/conn-epoch'
 import { getTransportOwner } from '@/net/ws'
-import { cancelEditInComposer, editInComposer, returnToComposer, takeFromComposer, takeLateEdit } from '@/ui/composer'
-import type { MsgFate, QueueAction, QueuedLine, QueueOpAnswer } from '@/ui/msg-fate'
+import {
+  cancelEditInComposer,
+  editInComposer,
+  endLateEdit,
+  isEditing,
+  type LentWords,
+  leaveEditInComposer,
+  lendFromComposer,
+  type QueuedLine,
+  takeFromComposer,
+  takeLateEdit,
+} from '@/ui/composer'
+import type { MsgFate, QueueAction, QueueOpAnswer } from '@/ui/msg-fate'
 import { setError, toast } from '@/ui/notify'
 import { sameThread, uKey } from '@/util/brain-id'
 import { watchIdentity } from '@/util/identity'
@@ -29,8 +40,8 @@ const TOAST_MS = 4000
 const ERROR_MS = 4000
 
 let deps: QueueOpsDeps
-/** By line, what awaits its answer: the edited text, "" for other operations. The ledger would forget it in a drop. */
-const awaited = new Map<string, Pick<QueuedLine, 'brain' | 'text'>>()
+/** By line, what awaits its answer, and the words of an edit. The ledger would forget it in a drop. */
+const awaited = new Map<string, { brain: ThreadId; words?: LentWords }>()
 
 onThreadCleared((thread) => {
   for (const [cmid, { brain }] of awaited) if (uKey(brain) === thread) forget(cmid)
@@ -42,7 +53,7 @@ export function initQueueOps(given: QueueOpsDeps): void {
 
 /** A key under a queued line was pressed. False: nothing was sent. */
 export function onQueueAction(action: QueueAction, line: QueuedLine): boolean {
-  if (action === 'edit') editInComposer(line.text, line.brain)
+  if (action === 'edit') editInComposer(line)
   else if (action === 'cancel') cancelEditInComposer()
   else if (blockIfNotLoggedIn()) return false
   else void sendQueueOp(action, line)
@@ -51,7 +62,8 @@ export function onQueueAction(action: QueueAction, line: QueuedLine): boolean {
 
 /** True when this press of send belongs to an open edit. */
 export function sendQueueEdit(text: string): boolean {
-  const line = deps.MF.editing()
+  const line = isEditing() ? deps.MF.editing() : undefined
+  if (isEditing() && !line) endLateEdit(activeBrain)
   if (!line && takeLateEdit()) {
     toast(t('queue.opGone'), TOAST_MS)
     return true
@@ -62,19 +74,27 @@ export function sendQueueEdit(text: string): boolean {
     setError(t('err.not_connected_send'), ERROR_MS)
     return true
   }
-  if (!changed) deps.MF.cancelEdit()
-  else {
-    deps.MF.sendingEdit(line.cmid, text)
-    void sendQueueOp('edit', { cmid: line.cmid, brain: line.brain, text })
+  if (changed) {
+    const { cmid, brain } = line
+    deps.MF.sendingEdit(cmid, text)
+    void sendQueueOp('edit', { cmid, brain, text }, lendFromComposer(brain))
+  } else {
+    deps.MF.cancelEdit(line.brain)
+    takeFromComposer(text)
   }
-  takeFromComposer(text)
   return true
 }
 
 /** The queued line stays as it was. */
-export function leaveQueueEdit(): void {
-  deps.MF.cancelEdit()
+export function cancelQueueEdit(): void {
+  deps.MF.cancelEdit(activeBrain)
   cancelEditInComposer()
+}
+
+/** The thread is left, or the chat. Half an edit waits there, and one that has changed nothing is over. */
+export function leaveQueueEdit(): void {
+  const over = leaveEditInComposer()
+  if (over) deps.MF.cancelEdit(over.brain)
 }
 
 export function onQueueOpResult(answer: Down<'queue_op_result'>): void {
@@ -87,12 +107,12 @@ export function forgetQueueOps(): void {
   for (const cmid of awaited.keys()) forget(cmid)
 }
 
-async function sendQueueOp(op: QueueOp, line: QueuedLine): Promise<void> {
-  const { cmid, brain, text } = line
+async function sendQueueOp(op: QueueOp, line: QueuedLine, words?: LentWords): Promise<void> {
+  const { cmid, brain } = line
   const samePerson = watchIdentity()
   // Without a word: a refused frame has its red line already, and after silence it is open whether the cloud acted.
   const giveUp = () => conclude({ op, cmid, ok: false }, brain)
-  awaited.set(cmid, { brain, text: op === 'edit' ? text : '' })
+  awaited.set(cmid, { brain, words })
   armPending(waitKey(cmid), QUEUE_OP_WAIT_MS, giveUp)
   const sent = await wsSendForCurrentIdentity(frameOf(op, line))
   if (!sent && samePerson()) giveUp()
@@ -101,9 +121,8 @@ async function sendQueueOp(op: QueueOp, line: QueuedLine): Promise<void> {
 /** Gives what there is to tell the user. */
 function conclude(answer: QueueOpAnswer, thread: ThreadId): string {
   const { cmid = '' } = answer
-  const edited = awaited.get(cmid)?.text
+  awaited.get(cmid)?.words?.settle(answer.ok === true)
   forget(cmid)
-  if (edited && answer.ok !== true) returnToComposer(edited, thread)
 
   const { queuedByBrain } = deps.replyBooks
   const { count, text } = deps.MF.result(answer, queuedByBrain[thread] ?? 0)
@@ -112,7 +131,9 @@ function conclude(answer: QueueOpAnswer, thread: ThreadId): string {
   return text
 }
 
+/** Words that nobody has refused are gone, too. */
 function forget(cmid: string): void {
+  awaited.get(cmid)?.words?.settle(true)
   awaited.delete(cmid)
   clearPending(waitKey(cmid))
 }

@@ -4,6 +4,7 @@ import { blockIfNotLoggedIn, wsSendForCurrentIdentity } from '@/app/account'
 import { initReplyFrames } from '@/app/reply-frames'
 import { initNewSession, initTextSend } from '@/app/text-send'
 import { uplinkBrain } from '@/app/thread'
+import { isEditing } from '@/ui/composer'
 import { byId } from '@/ui/dom'
 import { initReplyStop } from '@/ui/reply-stop'
 import { agentIdOf } from '@/util/brain-id'
@@ -55,7 +56,7 @@ export function wireSending(): void {
     brain: uplinkBrain,
     replying: (thread) => thread in replyingByBrain || agentIsBusy(thread),
     turns: (thread) => Object.keys(replyingByBrain[thread] ?? {}),
-    editing: () => MF.editing() !== undefined,
+    editing: isEditing,
     staged: hasStaged,
     stopSound: stopPlayback,
     loginBlocked: blockIfNotLoggedIn,

@@ -7,38 +7,55 @@
 import { activeBrain, isOpenThread } from '@/net/active-brain'
 import { backendToken } from '@/net/backend'
 import { session } from '@/net/storage'
-import { uKey } from '@/util/brain-id'
+import { sameThread, uKey } from '@/util/brain-id'
 import { asList, asRecord, asText } from '@/util/read'
 import { clearTable, table } from '@/util/table'
 import { onThreadCleared } from '@/util/thread-cleared'
 import { tokenIdentity } from '@/util/token-identity'
 import type { ThreadId } from '@/wire/types'
 import { showTextField } from '../compose-mode'
+import { chatHidden } from '../tabnav'
 import { composerText, focusField, setComposerText } from './field'
 
+export interface QueuedLine {
+  cmid: string
+  brain: ThreadId
+  text: string
+}
+
+export interface LentWords {
+  text: string
+  settle(sent: boolean): void
+}
+
 interface Edit {
-  thread: ThreadId
-  /** What the queued line says. */
-  queued: string
-  /** What was being typed when it came into the field. */
+  line: QueuedLine
+  /** What was being typed in its thread when it came into the field. */
   draft: string
+  /** The field as it was left, with its thread. */
+  words: string
 }
 
 const WORDS_KEY = 'ew_draft'
 
 /** Thread → its words, until it is open. */
 const held = table<string>()
+/** Thread → the edit that was left there half done. */
+const leftEdits = table<Edit>()
+/** The one in the field. */
 let edit: Edit | undefined
+/** What was typed elsewhere, and makes room for an edit that was come back to. */
+let aside = ''
 /** What was given back, at the beginning of the field, for as long as nobody changes it. */
 let given = { thread: '', text: '' }
-/** The field as an edit left it that came too late, until a press of send has heard so. */
-let lateEdit = ''
-/** What an upload has taken along, until it is known to have left. */
-const lent = new Set<{ thread: ThreadId; text: string }>()
+/** The words of an edit that came too late, until a press of send in its thread has heard so. */
+let lateEdit = { thread: '', words: '' }
+/** What an upload or an edit has taken along, until it is known to have left. */
+const lent = new Set<{ thread: ThreadId; text: string; line?: QueuedLine }>()
 
 onThreadCleared((thread) => {
   delete held[thread]
-  if (edit && uKey(edit.thread) === thread) endLateEdit()
+  endLateEdit(thread)
 })
 
 /** Gives back words that could not be sent, in front of whatever has been typed since. */
@@ -52,15 +69,20 @@ export function takeFromComposer(text: string): void {
   if (composerText().trim() === text.trim()) freeField(edit?.draft)
   // While they were on their way, others were given back in front of them.
   else if (typedWords().trim() === text.trim()) setComposerText(given.text)
+  else if (aside.trim() === text.trim()) aside = ''
 }
 
 /** Puts a queued line into the field to be edited. What was being typed waits until the field is free again. */
-export function editInComposer(queued: string, thread: ThreadId): void {
+export function editInComposer(line: QueuedLine): void {
   takeBack()
-  edit = { thread, queued, draft: edit ? leftOfEdit(edit) : composerText() }
-  setComposerText(queued)
+  edit = { line, draft: edit ? leftOfEdit(edit) : composerText(), words: line.text }
+  setComposerText(line.text)
   showTextField()
   focusField()
+}
+
+export function isEditing(): boolean {
+  return edit !== undefined
 }
 
 /** The edit is given up. The draft returns, and what the user has changed stays below it. */
@@ -68,24 +90,56 @@ export function cancelEditInComposer(): void {
   if (edit) freeField(leftOfEdit(edit))
 }
 
-/** The line has left the queue. What was changed stays, as a draft. */
-export function endLateEdit(): void {
-  if (!edit) return
-  const changed = composerText().trim() !== edit.queued.trim()
-  cancelEditInComposer()
-  lateEdit = changed ? composerText() : ''
+/** The edit's thread is left. What was changed waits there, still as an edit. Gives the line of one that is over. */
+export function leaveEditInComposer(): QueuedLine | undefined {
+  if (!edit) return undefined
+  const { line, draft } = edit
+  const words = changedWords(edit)
+  if (words) leftEdits[uKey(line.brain)] = { line, draft: '', words }
+  freeField(draft)
+  return words ? undefined : line
+}
+
+/** Its thread is in sight again. */
+export function resumeEditInComposer(): void {
+  const thread = uKey(activeBrain)
+  const left = leftEdits[thread]
+  if (!left || edit || chatHidden()) return
+  takeBack()
+  aside = composerText()
+  edit = { ...left, draft: held[thread] ?? '' }
+  delete held[thread]
+  delete leftEdits[thread]
+  setComposerText(left.words)
+  showTextField()
+}
+
+/** The thread's line has left the queue. What was changed stays, as a draft. */
+export function endLateEdit(thread: ThreadId): void {
+  const left = leftEdits[uKey(thread)]
+  delete leftEdits[uKey(thread)]
+  if (left) {
+    hold(thread, left.words)
+    giveBack()
+    lateEdit = { thread, words: left.words }
+  } else if (edit && sameThread(edit.line.brain, thread)) {
+    const words = changedWords(edit)
+    cancelEditInComposer()
+    lateEdit = { thread, words }
+  }
 }
 
 /** True when a press of send was still meant for the edit. The next one sends the words as a message. */
 export function takeLateEdit(): boolean {
-  const isMeant = lateEdit !== '' && composerText().startsWith(lateEdit)
-  lateEdit = ''
-  return isMeant
+  const { thread, words } = lateEdit
+  if (!isOpenThread(thread)) return false
+  lateEdit = { thread: '', words: '' }
+  return words !== '' && composerText().includes(words)
 }
 
-/** Takes the field's words along with an upload. They come back unless it tells that they have left. */
-export function lendFromComposer(thread: ThreadId): { text: string; settle(sent: boolean): void } {
-  const loan = { thread, text: composerText() }
+/** Takes the field's words along with what may yet fail. They come back unless it tells that they have left. */
+export function lendFromComposer(thread: ThreadId): LentWords {
+  const loan = { thread, text: composerText(), line: edit?.line }
   lent.add(loan)
   takeFromComposer(loan.text)
   return {
@@ -118,9 +172,10 @@ export function isTyping(): boolean {
 export function forgetHeldWords(): void {
   edit = undefined
   given = { thread: '', text: '' }
-  lateEdit = ''
+  lateEdit = { thread: '', words: '' }
+  aside = ''
   lent.clear()
-  clearTable(held)
+  clearTable(held, leftEdits)
   forgetNextPage()
 }
 
@@ -128,22 +183,38 @@ export function forgetHeldWords(): void {
 export function keepForNextPage(): void {
   const thread = uKey(activeBrain)
   const words = table(held)
-  for (const loan of lent) words[uKey(loan.thread)] = onOwnLines(loan.text, words[uKey(loan.thread)])
-  words[thread] = onOwnLines(edit ? leftOfEdit(edit) : composerText(), words[thread])
-  session.setJson(WORDS_KEY, [tokenIdentity(backendToken()), words])
+  const edits = Object.values(leftEdits)
+  for (const { thread, text, line } of lent) {
+    if (line) edits.push({ line, draft: '', words: text })
+    else words[uKey(thread)] = onOwnLines(text, words[uKey(thread)])
+  }
+  words[thread] = onOwnLines(edit ? onOwnLines(edit.draft, aside) : composerText(), words[thread])
+  if (edit && changedWords(edit)) edits.push({ ...edit, words: composerText() })
+  session.setJson(WORDS_KEY, [tokenIdentity(backendToken()), words, edits])
 }
 
 export function forgetNextPage(): void {
   session.remove(WORDS_KEY)
 }
 
-/** Once it is settled who is here. */
-export function takeFromLastPage(): void {
-  const [person, words] = asList(session.getJson(WORDS_KEY))
+/** Once it is settled who is here. Gives the queued lines that were being edited. */
+export function takeFromLastPage(): QueuedLine[] {
+  const [person, words, edits] = asList(session.getJson(WORDS_KEY))
   forgetNextPage()
-  if (!person || person !== tokenIdentity(backendToken())) return
+  if (!person || person !== tokenIdentity(backendToken())) return []
   for (const [thread, text] of Object.entries(asRecord(words))) hold(thread, asText(text))
   giveBack()
+  return asList(edits).flatMap((left) => {
+    const { line, words } = asRecord(left)
+    const { cmid, brain, text } = asRecord(line)
+    const edited = { cmid: asText(cmid), brain: uKey(asText(brain)), text: asText(text) }
+    if (leftEdits[edited.brain]) {
+      hold(edited.brain, asText(words))
+      return []
+    }
+    leftEdits[edited.brain] = { line: edited, draft: '', words: asText(words) }
+    return edited
+  })
 }
 
 function hold(thread: ThreadId, text: string): void {
@@ -182,16 +253,22 @@ function typedWords(): string {
 
 /** An edit is over, or a line has been sent. What it leaves belongs to its thread. */
 function freeField(left = ''): void {
-  if (edit) hold(edit.thread, left)
+  if (edit) hold(edit.line.brain, left)
   edit = undefined
   given = { thread: '', text: '' }
-  setComposerText('')
+  setComposerText(aside)
+  aside = ''
   giveBack()
 }
 
-function leftOfEdit({ queued, draft }: Edit): string {
+function leftOfEdit(left: Edit): string {
+  return onOwnLines(left.draft, changedWords(left))
+}
+
+/** What the user has made of the line in the field. */
+function changedWords({ line }: Edit): string {
   const text = composerText()
-  return onOwnLines(draft, text.trim() === queued.trim() ? '' : text)
+  return text.trim() === line.text.trim() ? '' : text
 }
 
 function onOwnLines(...texts: (string | undefined)[]): string {

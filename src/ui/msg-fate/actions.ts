@@ -1,17 +1,13 @@
 /** Recall, edit and send now, as the ledger sees them. A bubble changes only when the cloud has confirmed. */
 
 import { t } from '@/i18n'
+import { sameThread } from '@/util/brain-id'
 import { isWaiting } from '@/util/fate-step'
 import type { Down, ThreadId } from '@/wire/types'
 import { announce, rememberRawText } from '../bubble'
+import type { QueuedLine } from '../composer'
 import { afterEdit, type FateEntry, isBeingEdited, type Lines } from './lines'
 import { paintQueueMark, type QueueAction, setOwnText } from './marks'
-
-export interface QueuedLine {
-  cmid: string
-  brain: ThreadId
-  text: string
-}
 
 /** Told of every press. False: nothing was sent, and the keys come back. */
 export type OnQueueAction = (action: QueueAction, line: QueuedLine) => boolean
@@ -27,7 +23,7 @@ export interface QueueOpOutcome {
 export function pressAction(lines: Lines, entry: FateEntry, action: QueueAction, tellHost: OnQueueAction): void {
   if (entry.busy || entry.state !== (action === 'cancel' ? 'editing' : 'queued')) return
   if (action === 'cancel' || action === 'edit') {
-    closeEdits(lines)
+    closeEdits(lines, entry.brain)
     if (action === 'edit') lines.update(entry, { state: 'editing' })
     tellHost(action, entry)
     return
@@ -37,8 +33,9 @@ export function pressAction(lines: Lines, entry: FateEntry, action: QueueAction,
 }
 
 /** An edit that is already on its way stays: only its answer closes it. */
-export function closeEdits(lines: Lines): void {
-  for (const entry of lines.all()) if (isBeingEdited(entry)) lines.update(entry, { state: afterEdit(entry) })
+export function closeEdits(lines: Lines, thread: ThreadId): void {
+  const open = lines.all().filter((entry) => isBeingEdited(entry) && sameThread(entry.brain, thread))
+  for (const entry of open) lines.update(entry, { state: afterEdit(entry) })
 }
 
 export function applyAnswer(lines: Lines, answer: QueueOpAnswer, count: number): QueueOpOutcome {

@@ -41,7 +41,7 @@ interface LinesDeps {
   logEl: HTMLElement
   onScreen(thread: ThreadId): boolean
   onPress(entry: FateEntry, action: QueueAction): void
-  onEditOvertaken(): void
+  onEditOvertaken(thread: ThreadId): void
 }
 
 const ENTRIES_MAX = 40
@@ -71,7 +71,7 @@ export function createLines({ logEl, onScreen, onPress, onEditOvertaken }: Lines
 
   /** No receipt will reach it any more, so it must not go on saying that it waits. */
   function dropOldest(): void {
-    const [oldest] = entries.values()
+    const oldest = [...entries.values()].find((entry) => !isBeingEdited(entry))
     if (!oldest) return
     if (isWaiting(oldest.state)) update(oldest, { state: '' })
     entries.delete(oldest.cmid)
@@ -85,7 +85,8 @@ export function createLines({ logEl, onScreen, onPress, onEditOvertaken }: Lines
   function update(entry: FateEntry, change?: Partial<FateEntry>): void {
     const wasEdited = isBeingEdited(entry)
     Object.assign(entry, change)
-    if (wasEdited && entry.state !== 'editing' && entry.state !== 'queued') onEditOvertaken()
+    // Whoever gives an edit up leaves the line queued, or without a state when nobody can know.
+    if (wasEdited && !['editing', 'queued', ''].includes(entry.state)) onEditOvertaken(entry.brain)
     if (!entry.el?.isConnected) {
       entry.el = undefined
       const found = LIVE.includes(entry.state) && findBubble(entry)
