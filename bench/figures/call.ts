@@ -180,9 +180,10 @@ function timeTheStart(): void {
   globalThis.listeningAfter = new Promise((resolve) => {
     const button = document.querySelector('#talkbar') ?? document.body
     let tappedAt = 0
-    button.addEventListener('pointerup', ({ timeStamp }) => {
+    const noteTap = ({ timeStamp }: Event) => {
       tappedAt = timeStamp
-    })
+    }
+    button.addEventListener('pointerup', noteTap, { once: true })
     const watch = new MutationObserver(() => button.matches('.live') && resolve(performance.now() - tappedAt))
     watch.observe(button, { attributeFilter: ['class'] })
   })

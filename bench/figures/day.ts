@@ -15,7 +15,7 @@ import { startCall } from './call'
 import { memory } from './log'
 
 /** The first fills what the app keeps on purpose: texts, rooms, the newest messages of each thread. */
-const WARM_ROUNDS = 2
+const WARM_ROUNDS = 3
 const ROUNDS = 4
 const MESSAGES = 1000
 const REST_MS = 20_000
