@@ -46,6 +46,42 @@ test("Enter ends an input method's word and Shift+Enter a line; neither sends", 
   expect(await cloud.until('text')).toMatchObject({ text: '你好\nthere', brain: 'assistant' })
 })
 
+test('where the style sheet cannot grow the field, a long draft is in sight all the same', async ({
+  cloud,
+  device,
+}) => {
+  const phone = await device({ path: null })
+  await phone.context.addInitScript(() => {
+    const { supports } = CSS
+    CSS.supports = (...asked: string[]) => asked[0] !== 'field-sizing' && Reflect.apply(supports, CSS, asked)
+    addEventListener('DOMContentLoaded', () => {
+      document.getElementById('ta')?.style.setProperty('field-sizing', 'fixed')
+    })
+  })
+  await phone.visit()
+  await phone.connected()
+  cloud.script((turn) => turn.say('A line.\n\n'.repeat(30)))
+  await phone.open('assistant')
+  await phone.say('hello')
+  await phone.bubble('A line.').waitFor()
+
+  /** The field's height, how much of its text is out of sight, and how much of the log below the last line. */
+  const measures = () =>
+    phone.page.evaluate(() => {
+      const field = document.getElementById('ta') ?? document.body
+      const log = document.getElementById('log') ?? document.body
+      const below = Math.round(log.scrollHeight - log.clientHeight - log.scrollTop)
+      return [field.offsetHeight, field.scrollHeight - field.clientHeight, below]
+    })
+  const [rowPx] = await measures()
+  await phone.composer.fill('one\ntwo\nthree')
+  await expect.poll(measures).toEqual([92, 0, 0])
+  await phone.composer.fill('line\n'.repeat(20))
+  await expect.poll(measures).toEqual([120, expect.any(Number), 0])
+  await phone.composer.press('Enter')
+  await expect.poll(measures).toEqual([rowPx, 0, 0])
+})
+
 test('a line sent from the home screen opens the chat that it went to', async ({ cloud, phone }) => {
   echo(cloud)
   await phone.backToList()
