@@ -7,7 +7,7 @@ import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { parseArgs } from 'node:util'
 import { ensureChromium } from './chromium.js'
-import { ensureWebKit } from './webkit.js'
+import { ensureOtherEngines } from './other-engines.js'
 
 const ROOT = dirname(dirname(fileURLToPath(import.meta.url)))
 const INSTALL_MARK = join(ROOT, 'node_modules', '.lock-hash')
@@ -28,7 +28,7 @@ const TASKS = {
   },
   async test() {
     ensureChromium()
-    ensureWebKit()
+    ensureOtherEngines()
     await all(['tsc', '-b'], ['biome', 'ci', '--error-on-warnings'])
     await all(['vitest', 'run', ...rest])
   },

@@ -85,6 +85,7 @@ export function createDetector(options: DetectorOptions): Detector {
     source.connect(framer)
     ended.addEventListener('abort', () => {
       source.disconnect()
+      framer.port.postMessage(null)
       verdicts.port2.close()
     })
 

@@ -9,23 +9,25 @@ declare class AudioWorkletProcessor {
   readonly port: MessagePort
 }
 
+const SILENCE = new Float32Array(128)
+
 class MicrophoneFrames extends AudioWorkletProcessor {
   feed?: (block: Float32Array) => void
 
   constructor() {
     super()
     let way: MessagePort | undefined
-    // Each stretch of listening brings its own way to the worker, and begins with an empty frame.
+    // Each stretch of listening brings its own way to the worker, and begins with an empty frame. None comes at its end.
     this.port.onmessage = ({ ports: [worker] }) => {
       way?.close()
       way = worker
-      this.feed = createFramer(sampleRate, (frame) => worker?.postMessage(frame, [frame.buffer]))
+      this.feed = worker && createFramer(sampleRate, (frame) => worker.postMessage(frame, [frame.buffer]))
     }
   }
 
   process(inputs: Float32Array[][]): boolean {
-    const block = inputs[0]?.[0]
-    if (block) this.feed?.(block)
+    // Firefox hands over nothing while a microphone is silent, and a sentence ends with its silence.
+    this.feed?.(inputs[0]?.[0] ?? SILENCE)
     return true
   }
 }
