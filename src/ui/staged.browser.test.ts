@@ -72,6 +72,14 @@ test('what is put back goes to the front of its own tray, and never to the next 
   expect([staged.restoreStaged(items, 'assistant', identity), names(), compose.className]).toEqual([0, '', ''])
 })
 
+test('a redraw leaves the focus on the key that is about to be pressed', () => {
+  stage('ab')
+  const remove = attachPrev.querySelector('button')
+  remove?.focus()
+  staged.renderStaged()
+  expect(document.activeElement).toBe(remove)
+})
+
 test("the strip floats over a shell's own bar, and returns when that does not come", () => {
   document.documentElement.dataset.nativeShell = '1'
   stage('a')

@@ -151,8 +151,12 @@ export function renderStaged(): void {
   const { attachPrev, compose } = deps
   const tray = trayOf()
   place(attachPrev)
-  const count = h('span', { class: 'attachcount', dir: 'ltr' }, `${tray.length}/${MAX_N}`)
-  attachPrev.replaceChildren(...(tray.length > 0 ? [...tray.map(cellOf), count] : []))
+  const shown = tray.map(cellOf)
+  // Put back in its place, a cell would lose the focus.
+  if (shown.length !== attachPrev.childElementCount - 1 || shown.some((cell, at) => cell !== attachPrev.children[at])) {
+    const count = h('span', { class: 'attachcount', dir: 'ltr' }, `${tray.length}/${MAX_N}`)
+    attachPrev.replaceChildren(...(tray.length > 0 ? [...shown, count] : []))
+  }
   attachPrev.hidden = tray.length === 0
   compose.classList.toggle('hasstaged', tray.length > 0)
   markStagedRiding(riding)
