@@ -82,6 +82,30 @@ test('files go with the words that were held to talk, also when another chat is 
   expect(await tray(desktop)).toEqual([])
 })
 
+test('a photo and the words that were spoken with it wait together, through a reload', async ({ cloud, phone }) => {
+  cloud.script(() => {})
+  cloud.hear('hello', 'what is this?')
+  await phone.open('assistant')
+  await phone.call('voice', 'record', 1)
+  await phone.bubble('hello').waitFor()
+  const comeBack = cloud.faults.refuse()
+  cloud.faults.drop()
+  await phone.page.locator('#condot:not(.connected)').waitFor({ state: 'attached' })
+  await pick(phone, picture('a.png'))
+  await phone.call('voice', 'record', 2)
+  await phone.bubble('Waiting to send').waitFor()
+  await phone.reload()
+  await phone.open('assistant')
+  await phone.bubble('Waiting to send').waitFor()
+  await expect.poll(() => widthOf(phone.page.getByAltText('a.png'))).toBe(600)
+
+  comeBack()
+  await cloud.until('audio_start')
+  expect(await cloud.until('audio_start')).toMatchObject({ files: [{ name: 'a.png' }] })
+  await expect.poll(phone.bubbles).toEqual(['hello', '', 'what is this?'])
+  expect(await phone.page.getByAltText('a.png').count()).toBe(1)
+})
+
 test('a send that fails says why, and loses neither files nor caption', async ({ cloud, device }) => {
   const phone = await device({ fakeClock: true })
   await phone.open('assistant')

@@ -1,5 +1,6 @@
 /** Words go where they were meant, or nowhere: what the app holds or gives back belongs to a thread. */
 
+import { signOut, tracesOf } from './support/account'
 import { file, pick } from './support/files'
 import { type Device, expect, test } from './support/journey'
 import { busyThread, clearConversation, echo, fateOf, NEXT_TURN_MS, press, queue } from './support/queue'
@@ -236,6 +237,27 @@ test('a draft outlives a reload, in its thread', async ({ cloud, phone }) => {
   expect(await phone.page.locator('#brainname').textContent()).toContain('Atlas')
   await phone.open('assistant')
   expect(await draft(phone)).toBe('for the assistant')
+})
+
+test('a draft outlives the app, when that is ended in the background', async ({ phone }) => {
+  await phone.open('agent:atlas')
+  await phone.composer.fill('for atlas')
+  const tab = await phone.newTab('/')
+  await tab.connected()
+  expect(await draft(tab)).toBe('')
+  await tab.page.close()
+  // The page goes, and the tab after it.
+  await phone.visit('about:blank')
+  await phone.page.close()
+
+  const next = await phone.newTab('/')
+  await next.connected()
+  await expect.poll(() => draft(next)).toBe('for atlas')
+  await expect.poll(() => next.page.locator('#brainname').textContent()).toContain('Atlas')
+  await signOut(next)
+  await next.visit('about:blank')
+  await next.visit()
+  expect(await tracesOf(next, ['for atlas'])).toEqual([])
 })
 
 test('three threads at once: each has in the end what was meant for it, once, and nothing else', async ({

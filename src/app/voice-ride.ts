@@ -5,7 +5,10 @@
 
 import { t } from '@/i18n'
 import { isOpenThread, uplinkBrain } from '@/net/active-brain'
+import type { SentFile } from '@/net/upload'
 import { scrollBottom } from '@/ui/bubble'
+import { mediaBubble } from '@/ui/incoming-file'
+import { leave, type Place, reside } from '@/ui/log-patch'
 import { hideToast, setError, toast } from '@/ui/notify'
 import {
   commitVoiceFiles,
@@ -17,7 +20,7 @@ import {
   uploadForRide,
 } from '@/ui/staged'
 import { reportFailure } from '@/util/attempt'
-import { rankWhy } from '@/util/upload-rules'
+import { mediaKindOf, rankWhy } from '@/util/upload-rules'
 import { after } from '@/util/wait'
 import type { ThreadId, Up, UploadFailure } from '@/wire/types'
 
@@ -28,6 +31,8 @@ export interface VoiceRide {
   ready: Promise<RideFields | null>
   /** What the message tells the cloud, from then on. */
   fields?: RideFields
+  /** What has been uploaded for it. */
+  files: readonly SentFile[]
   /** The person changed during the upload: nothing of the message may be sent. */
   stale: boolean
   /** Its files are entries of the thread. */
@@ -96,6 +101,7 @@ export function beginVoiceRide(spokenTo: ThreadId): VoiceRide | null {
     hideToast()
     const notice = uploaded.length > 0 ? 'attach.ride_partial' : 'attach.ride_all_fail'
     if (n > 0) setError(t(notice, { n, why: t(`attach.why.${why}`) }), NOTICE_MS)
+    ride.files = uploaded
     ride.fields = {
       ...(uploaded.length > 0 && { files: uploaded.map(({ path, name, mime }) => ({ path, name, mime })) }),
       ...(n > 0 && { filesFailed: n, filesFailedWhy: why }),
@@ -120,7 +126,34 @@ export function beginVoiceRide(spokenTo: ThreadId): VoiceRide | null {
   }
 
   if (view && isOpenThread(brain)) scrollBottom()
-  const ride: VoiceRide = { ready: uploadAll().catch(onBug), stale: false, committed: false, settle, restoreAll }
+  const ride: VoiceRide = {
+    ready: uploadAll().catch(onBug),
+    files: [],
+    stale: false,
+    committed: false,
+    settle,
+    restoreAll,
+  }
+  return ride
+}
+
+/** The files of a message that an earlier page could not send. They still go along. */
+export function resumeVoiceRide(files: readonly SentFile[], brain: ThreadId, place: Place): VoiceRide {
+  const views = files.map((file) => mediaBubble({ r: 'me', kind: mediaKindOf(file.mime), ...file }))
+  const fields = { files: files.map(({ path, name, mime }) => ({ path, name, mime })) }
+  const restoreAll = () => views.forEach(leave)
+
+  function settle(ok: boolean): void {
+    for (const view of views) view.classList.toggle('ridefail', !ok)
+    if (!ok || ride.committed) return
+    ride.committed = true
+    restoreAll()
+    commitVoiceFiles(files, brain)
+  }
+
+  for (const view of views) reside(view, place, brain)
+  const ready = Promise.resolve(fields)
+  const ride: VoiceRide = { ready, fields, files, stale: false, committed: false, settle, restoreAll }
   return ride
 }
 

@@ -15,6 +15,7 @@ import type { Confirmation, InputKind, KindHandlers, NewInput, OutboxEntry, Reme
 import { isExpired, OUTBOX_KEY, ofOtherTabs } from './outbox/shelf'
 import { local } from './storage'
 import { afterTab } from './tabs'
+import type { SentFile } from './upload'
 
 export type { KindHandlers, OutboxEntry, RememberedLine }
 
@@ -70,6 +71,12 @@ export function outboxTrack(input: NewInput): OutboxEntry {
 export function outboxSent(cmid: string): void {
   const entry = outboxEntry(cmid)
   if (entry) markSent(entry)
+}
+
+/** What goes along with a recording has been uploaded by now. The next change of the entry stores it. */
+export function outboxTakeFiles(cmid: string, files: readonly SentFile[]): void {
+  const entry = outboxEntry(cmid)
+  if (entry) entry.files = files.map(({ path, name, mime, url }) => ({ path, name, mime, url }))
 }
 
 export function outboxHold(cmid: string): void {

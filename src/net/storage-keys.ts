@@ -6,6 +6,7 @@ import type { WipeStep } from '@/util/wipe'
 export const PERSON_KEYS = [
   ['ew_acct', 'sign-in gate and account'],
   ['ew_outbox_v1', 'typed sends and outbox'],
+  ['ew_draft', 'unsent text'],
   ['tamsel_hist', 'local history'],
   ['tamsel_reset_epochs', 'local history'],
   ['ew_consent_v1', 'consent'],
@@ -32,7 +33,6 @@ type DeviceKey =
   | 'ew_crash_rl'
   | 'ew_debug'
   | 'ew_device_id'
-  | 'ew_draft'
   | 'ew_first_words'
   | 'ew_firstday_done'
   | 'ew_just_signed_in'

@@ -6,9 +6,13 @@ import { after } from '@/util/wait'
 import type { FileRef, UploadFailure } from '@/wire/types'
 import { absUrl, apiBase, backendToken, ensureBackendToken } from './backend'
 
-export interface UploadedFile extends FileRef {
+/** It is with the service, and can be named in a message. */
+export interface SentFile extends FileRef {
   /** Absolute. */
   url: string
+}
+
+export interface UploadedFile extends SentFile {
   /** Its position in the batch, and the file as it was picked. */
   idx: number
   picked: File

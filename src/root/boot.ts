@@ -65,7 +65,7 @@ export async function boot(): Promise<void> {
   outboxShow()
   markOrphanedLines()
   restoreHist()
-  takeFromLastPage().forEach(MF.resumeEdit)
+  void takeFromLastPage(MF.resumeEdit)
   openDeferredThread()
 
   if (!getBackend()) saveBackend({ mode: 'cloud' })

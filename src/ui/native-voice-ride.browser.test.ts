@@ -17,6 +17,7 @@ function inCall(accepted = true) {
     staged: () => false,
     begin: () => ({
       ready: Promise.resolve({ files }),
+      files: [],
       stale: false,
       committed: false,
       settle: () => fates.push('sent'),

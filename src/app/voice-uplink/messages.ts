@@ -2,7 +2,7 @@
 
 import { isOpenThread, uplinkBrain } from '@/net/active-brain'
 import { newClientMessageId } from '@/net/message-id'
-import { outboxAdd, outboxDrop, outboxHas, outboxHold, outboxRelease } from '@/net/outbox'
+import { outboxAdd, outboxDrop, outboxHas, outboxHold, outboxRelease, outboxTakeFiles } from '@/net/outbox'
 import { stamp } from '@/ui/bubble'
 import { quoteBlock, takeQuote } from '@/ui/hist-tools'
 import { leave, type Place, reside } from '@/ui/log-patch'
@@ -96,10 +96,11 @@ export function bytesOf({ sound }: VoiceMessage): ArrayBuffer | undefined {
 
 /** From now on it outlives the page. While it is held, it does not leave by itself and keeps nothing waiting. */
 export function holdInOutbox(message: VoiceMessage): void {
-  const { cmid, brain, quote, sentAt, face } = message
+  const { cmid, brain, quote, ride, sentAt, face } = message
   const bytes = isOurs(message) && !outboxHas(cmid) && bytesOf(message)
   if (!bytes) return
   outboxAdd({ cmid, kind: 'voice', brain, quote, ts: sentAt, pcm: new Int16Array(bytes), h: face })
+  if (ride) outboxTakeFiles(cmid, ride.files)
   outboxHold(cmid)
 }
 

@@ -11,6 +11,7 @@ import {
   outboxHold,
   outboxRegister,
   outboxSent,
+  outboxTakeFiles,
   outboxUnsent,
 } from '@/net/outbox'
 import { getBufferedAmount, getReadyState, getTransportOwner, sendBinary, wsSend } from '@/net/ws'
@@ -20,6 +21,7 @@ import { FRAME } from '@/wire/frames'
 import { blockIfNoConsent, blockIfNotLoggedIn } from '../account'
 import { nativeCallRunning, voiceStartGeneration } from '../call-state'
 import { blockIfSessionResetPending } from '../text-send'
+import { resumeVoiceRide } from '../voice-ride'
 import { deps, healTransportForVoice, type SendResult, sayHangUpFirst, voiceChain, voiceChainBusy } from './line'
 import {
   bytesOf,
@@ -101,6 +103,7 @@ export function registerVoiceOutbox(): void {
 async function sendFirstTime(message: VoiceMessage, callGeneration?: number): Promise<boolean> {
   const { cmid, ride } = message
   await ride?.ready
+  if (ride) outboxTakeFiles(cmid, ride.files)
   const line = isOurs(message) && !ride?.stale && (await healTransportForVoice())
   if (!line || !isOurs(message) || (line !== 'in_call' && isStaleCallSegment(callGeneration, voiceStartGeneration))) {
     outboxDrop(cmid)
@@ -161,14 +164,16 @@ function parkVoice(message: VoiceMessage): void {
 }
 
 function restoreParkedVoice(entry: OutboxEntry, pcm: Int16Array): object {
-  const { cmid, brain, ts, quote, tries, stuck, state } = entry
-  const message = drawVoice({ cmid, brain, sentAt: ts, quote: quote ?? undefined }, retryVoiceSend)
+  const { cmid, brain, ts, quote, files = [], tries, stuck, state } = entry
+  // The user may long have said it again: it stands where it was spoken, not below the conversation for a day.
+  const place = state === 'held' ? { at: ts } : { sentAt: ts }
+  const ride = files.length > 0 ? resumeVoiceRide(files, brain, place) : null
+  const message = drawVoice({ cmid, brain, sentAt: ts, quote: quote ?? undefined, ride }, retryVoiceSend)
   keepSound(message, pcm16ToF32(pcm))
   message.attempts = tries
   // One that does not leave by itself must not promise to.
   if (stuck || !blocksLater(entry)) failVoiceSend(message)
   else message.face.setSendState('waiting')
-  // The user may long have said it again: it stands where it was spoken, not below the conversation for a day.
-  if (state === 'held') standAt(message, { at: ts })
+  standAt(message, place)
   return message.face
 }

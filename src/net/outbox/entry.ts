@@ -1,6 +1,7 @@
 /** An input that the cloud has not confirmed yet, and what each kind of input does for the outbox. */
 
 import type { QuoteRef, ThreadId, Up } from '@/wire/types'
+import type { SentFile } from '../upload'
 
 export type InputKind = 'text' | 'voice' | 'file'
 
@@ -26,6 +27,8 @@ export interface StoredEntry {
   /** The length of a recording. */
   samples: number
   groupId?: string
+  /** What goes along with a recording. It has been uploaded. */
+  files?: SentFile[]
   /** Where the last of its files lies. A history is known to hold them by that, also when it names no id. */
   url?: string
   /** The tab that sees to it. */
@@ -46,7 +49,7 @@ export interface OutboxEntry extends StoredEntry {
 }
 
 export type NewInput = Pick<OutboxEntry, 'cmid' | 'kind'> &
-  Partial<Pick<OutboxEntry, 'brain' | 'payload' | 'quote' | 'ts' | 'pcm' | 'h' | 'groupId' | 'url'>>
+  Partial<Pick<OutboxEntry, 'brain' | 'payload' | 'quote' | 'ts' | 'pcm' | 'h' | 'groupId' | 'files' | 'url'>>
 
 /** A typed line as the local history remembers it. */
 export interface RememberedLine {

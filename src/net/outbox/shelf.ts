@@ -5,6 +5,7 @@ import { asList, asNumber, asRecord, asText, isRecord } from '@/util/read'
 import type { QuoteRef, Up } from '@/wire/types'
 import { local, mayWriteLocal } from '../storage'
 import { TAB_ID } from '../tabs'
+import type { SentFile } from '../upload'
 import type { OutboxEntry, StoredEntry } from './entry'
 
 export const OUTBOX_KEY = 'ew_outbox_v1'
@@ -58,7 +59,7 @@ function read(): { owner: string; entries: StoredEntry[] } {
 }
 
 function readEntry(value: unknown): StoredEntry {
-  const { cmid, uid, tok, kind, brain, payload, quote, ts, state, tries, stuck, samples, groupId, url, tab } =
+  const { cmid, uid, tok, kind, brain, payload, quote, ts, state, tries, stuck, samples, groupId, files, url, tab } =
     asRecord(value)
   return {
     cmid: asText(cmid),
@@ -74,9 +75,15 @@ function readEntry(value: unknown): StoredEntry {
     stuck: Boolean(stuck),
     samples: asNumber(samples) ?? 0,
     groupId: asText(groupId) || undefined,
+    files: Array.isArray(files) ? files.map(readFile).filter(({ path }) => path) : undefined,
     url: asText(url) || undefined,
     tab: asText(tab),
   }
+}
+
+function readFile(value: unknown): SentFile {
+  const { path, name, mime, url } = asRecord(value)
+  return { path: asText(path), name: asText(name), mime: asText(mime), url: asText(url) }
 }
 
 function isTextFrame(value: unknown): value is Up<'text'> {

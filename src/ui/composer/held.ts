@@ -6,7 +6,8 @@
 
 import { activeBrain, isOpenThread } from '@/net/active-brain'
 import { backendToken } from '@/net/backend'
-import { session } from '@/net/storage'
+import { local, session } from '@/net/storage'
+import { otherTabLives } from '@/net/tabs'
 import { sameThread, uKey } from '@/util/brain-id'
 import { asList, asRecord, asText } from '@/util/read'
 import { clearTable, table } from '@/util/table'
@@ -190,31 +191,36 @@ export function keepForNextPage(): void {
   }
   words[thread] = onOwnLines(edit ? onOwnLines(edit.draft, aside) : composerText(), words[thread])
   if (edit && changedWords(edit)) edits.push({ ...edit, words: composerText() })
-  session.setJson(WORDS_KEY, [tokenIdentity(backendToken()), words, edits])
+  // An app that the system has ended starts in a new tab.
+  for (const store of [session, local]) store.setJson(WORDS_KEY, [tokenIdentity(backendToken()), words, edits])
 }
 
 export function forgetNextPage(): void {
-  session.remove(WORDS_KEY)
+  for (const store of [session, local]) store.remove(WORDS_KEY)
 }
 
-/** Once it is settled who is here. Gives the queued lines that were being edited. */
-export function takeFromLastPage(): QueuedLine[] {
-  const [person, words, edits] = asList(session.getJson(WORDS_KEY))
+/** Once it is settled who is here. `resume` gets the queued lines that were being edited. */
+export async function takeFromLastPage(resume: (line: QueuedLine) => void): Promise<void> {
+  const ours = session.getJson(WORDS_KEY)
+  const kept = asList(ours ?? local.getJson(WORDS_KEY))
+  // What another tab has kept is its own.
+  if (!ours && (kept.length === 0 || (await otherTabLives()))) return
   forgetNextPage()
-  if (!person || person !== tokenIdentity(backendToken())) return []
+  const [person, words, edits] = kept
+  if (!person || person !== tokenIdentity(backendToken())) return
   for (const [thread, text] of Object.entries(asRecord(words))) hold(thread, asText(text))
   giveBack()
-  return asList(edits).flatMap((left) => {
+  for (const left of asList(edits)) {
     const { line, words } = asRecord(left)
     const { cmid, brain, text } = asRecord(line)
     const edited = { cmid: asText(cmid), brain: uKey(asText(brain)), text: asText(text) }
-    if (leftEdits[edited.brain]) {
-      hold(edited.brain, asText(words))
-      return []
+    if (leftEdits[edited.brain]) hold(edited.brain, asText(words))
+    else {
+      leftEdits[edited.brain] = { line: edited, draft: '', words: asText(words) }
+      resume(edited)
     }
-    leftEdits[edited.brain] = { line: edited, draft: '', words: asText(words) }
-    return edited
-  })
+  }
+  resumeEditInComposer()
 }
 
 function hold(thread: ThreadId, text: string): void {

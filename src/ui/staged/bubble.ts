@@ -4,7 +4,6 @@
  */
 
 import { t } from '@/i18n'
-import type { UploadedFile } from '@/net/upload'
 import { mediaKindOf } from '@/util/upload-rules'
 import { onWipe } from '@/util/wipe'
 import type { ThreadId } from '@/wire/types'
@@ -75,8 +74,8 @@ export function drawAttachBubble(files: readonly File[], caption: string, thread
 }
 
 /** The file has been sent; `addEntry` draws its entry, with the picture that is already here. */
-export function handOver({ picked, url }: UploadedFile, addEntry: () => void): void {
-  const preview = takeOut(picked)
+export function handOver({ picked, url }: { picked?: File; url: string }, addEntry: () => void): void {
+  const preview = picked && takeOut(picked)
   if (preview) handedOver.add({ el: preview.el, url: preview.url })
   withMediaAtHand(url, preview?.el, addEntry)
   releaseDeparted()

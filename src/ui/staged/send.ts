@@ -5,7 +5,7 @@ import { uplinkBrain } from '@/net/active-brain'
 import { connAccepted } from '@/net/conn-epoch'
 import { newClientMessageId } from '@/net/message-id'
 import { outboxAdd, outboxHasWaiting, outboxRelease, outboxTrack } from '@/net/outbox'
-import { type UploadedFile, type UploadOptions, uploadStagedItems } from '@/net/upload'
+import { type SentFile, type UploadedFile, type UploadOptions, uploadStagedItems } from '@/net/upload'
 import { deviceTz, getReadyState, wsSendConfirmed } from '@/net/ws'
 import { isAgentThread, sameThread } from '@/util/brain-id'
 import type { HistEntry } from '@/util/hist-entry'
@@ -108,7 +108,11 @@ export function uploadForRide(
 }
 
 /** Turns the files of a message that has gone out into entries, one each, with the caption under the last. */
-export function commitVoiceFiles(uploaded: readonly UploadedFile[], brain: ThreadId, caption = ''): void {
+export function commitVoiceFiles(
+  uploaded: readonly (SentFile & { picked?: File })[],
+  brain: ThreadId,
+  caption = '',
+): void {
   for (const file of uploaded) {
     const { url, name, mime } = file
     const text = file === uploaded.at(-1) && caption.slice(0, CAPTION_KEPT_MAX)
