@@ -87,6 +87,7 @@ export function sendQueueEdit(text: string): boolean {
 
 /** The queued line stays as it was. */
 export function cancelQueueEdit(): void {
+  if (!isEditing()) return
   deps.MF.cancelEdit(activeBrain)
   cancelEditInComposer()
 }
