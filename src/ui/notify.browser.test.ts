@@ -31,6 +31,15 @@ test('the time 0 keeps a toast, but not an error', () => {
   expect([shown(box), shown(line)]).toEqual(['stays', ''])
 })
 
+test('an error behind a sheet is told in front of it', () => {
+  const sheet = h('div', { class: 'cdpick' })
+  document.body.append(sheet)
+  setError('Not sent')
+  sheet.remove()
+  vi.advanceTimersByTime(20)
+  expect(shown(box)).toBe('Not sent')
+})
+
 test('after the identity reset nothing comes back', () => {
   toast('private')
   setError('private')

@@ -67,6 +67,8 @@ export function setError(text: string, ms = ERROR_MS): void {
     fallback?.(text)
     return
   }
+  // Behind a sheet nobody would see the line, nor hear it.
+  if (text && document.querySelector('.cdpick')) toast(text, ms || ERROR_MS)
   errorLine.textContent = text
   // Below a sheet it would be silent.
   if (errorLine.closest('[inert]')) announce(text)
