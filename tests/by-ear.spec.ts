@@ -62,6 +62,23 @@ test('a question is answered, a call held, a voice message heard and a line dele
   expect(await focused()).not.toBe('')
 })
 
+test("a screen reader's click, which has no length, begins to talk in a call, and the next one sends", async ({
+  device,
+  cloud,
+}) => {
+  const phone = await caller(device)
+  const bar = phone.page.locator('#pttbar')
+  await phone.startCall()
+  await phone.page.click('#pickuptoggle')
+  await bar.dispatchEvent('click')
+  await expect.poll(() => bar.getAttribute('aria-label')).toMatch(/^Release to send/)
+  await phone.mic.speak()
+  await bar.dispatchEvent('click')
+  await cloud.until('stt')
+  await expect.poll(() => bar.getAttribute('aria-label')).toBe('Hold to talk')
+  await expect.poll(phone.mic.open).toBe(0)
+})
+
 /** Reads the browser's own accessibility tree, which is all that a screen reader has. */
 async function readerOf({ page }: Device) {
   const tools = await page.context().newCDPSession(page)

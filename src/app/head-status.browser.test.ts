@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { initAnnouncer } from '@/ui/announce'
 import { h } from '@/ui/dom'
 import { endThinking, initThinkLine, isThinking, onThinking, resetThinkLine, startThinking } from '@/ui/thinkline'
 import type { ReplyBooks } from '@/util/reply-books'
@@ -34,7 +35,11 @@ beforeEach(() => {
   setConn('connected')
   setStatus('')
 })
-afterEach(() => vi.useRealTimers())
+afterEach(() => {
+  // What the announcer waits for would never come.
+  vi.runOnlyPendingTimers()
+  vi.useRealTimers()
+})
 
 test.each([7, '7.1', undefined])('a thought of turn %s that comes after its end lights nothing', (turn) => {
   startThinking()
@@ -57,6 +62,31 @@ test('an outage is counted from its first drop, and said more plainly the longer
   expect(said()).toMatch(/^! Offline for a while/)
   setStatus('Listening…')
   expect(said()).toBe('Listening…')
+})
+
+test('a screen reader is told of an outage on any screen, without its seconds, and of activity only in the chat', () => {
+  const region = h('div')
+  const told: string[] = []
+  initAnnouncer(region)
+  vi.spyOn(region, 'append').mockImplementation((...parts) => {
+    for (const part of parts) told.push(part instanceof Node ? (part.textContent ?? '') : part)
+  })
+  const screens: [string, string[]][] = [
+    ['list', []],
+    ['chat', ['Listening…']],
+  ]
+  for (const [screen, activity] of screens) {
+    document.body.dataset.screen = screen
+    setConn('connecting')
+    vi.advanceTimersByTime(60_000)
+    setConn('connected')
+    setStatus('Thinking…')
+    setStatus('Listening…')
+    vi.advanceTimersByTime(1000)
+    setStatus('')
+    expect(told.splice(0)).toEqual(['Connecting…', 'Offline for 0:30, reconnecting…', ...activity])
+  }
+  delete document.body.dataset.screen
 })
 
 test('waiting lines are counted only while something is going on', () => {
