@@ -4,6 +4,7 @@ import { bubble, initBubble, textBubble } from './bubble'
 import { h } from './dom'
 import { closeMsgMenu, initMsgMenu, registerMsgMenuItem } from './msg-menu'
 import './base.css'
+import './msg-menu.css'
 import './msg-menu/row'
 
 const log = h('div', { tabindex: 0, style: 'position: fixed; inset: 40px 0 auto; height: 400px; overflow: auto' })

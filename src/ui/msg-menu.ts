@@ -13,7 +13,6 @@ import { watchKeys } from './msg-menu/keys'
 import { watchPresses } from './msg-menu/press'
 import { toast } from './notify'
 import type { Sheet } from './sheet'
-import './msg-menu.css'
 
 export interface MsgMenuContext {
   /** It may be redrawn away while an action waits. */
@@ -50,10 +49,13 @@ let items: MsgMenuItem[] = [
   { id: 'select', label: 'msgmenu.select', icon: 'text-select', when: hasText, run: selectText },
 ]
 let entryOf: (bubble: HTMLElement) => HistEntry | undefined = () => undefined
+let itemsAreHere = () => Promise.resolve<unknown>(undefined)
 let menu: OpenMenu | undefined
 let selectSheet: Sheet | undefined
 
-export function initMsgMenu(log: HTMLElement): void {
+/** A press may come before the blocks that add their items. The menu then waits for `loadItems`. */
+export function initMsgMenu(log: HTMLElement, loadItems = itemsAreHere): void {
+  itemsAreHere = loadItems
   const openMenu = () => (menu?.el.isConnected ? menu : undefined)
   watchPresses(log, { openMenu, open })
   watchKeys(log, open)
@@ -87,7 +89,7 @@ export async function copyWithToast(text: string): Promise<void> {
 
 /** `y` is the height of the finger. */
 function open(bubble: HTMLElement, pressed: Element, y: number): void {
-  withRoom(import('./msg-menu/row'), ({ openRow }) => {
+  withRoom(Promise.all([import('./msg-menu/row'), itemsAreHere()]), ([{ openRow }]) => {
     closeMsgMenu()
     if (bubble.isConnected) menu = openRow({ bubble, pressed, y, entry: entryOf(bubble) }, items)
   })

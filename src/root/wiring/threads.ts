@@ -10,13 +10,14 @@ import { isOpenThread } from '@/net/active-brain'
 import { byId } from '@/ui/dom'
 import { resetHistTools } from '@/ui/hist-tools'
 import { onLogChange } from '@/ui/log-patch'
+import { initMsgMenu } from '@/ui/msg-menu'
 import { renderMyComputersEntry } from '@/ui/my-computers'
 import { syncSendMode } from '@/ui/reply-stop'
 import { endThinking } from '@/ui/thinkline'
 import { urlTail } from '@/util/hist-entry'
 import { onThreadCleared } from '@/util/thread-cleared'
 import type { ThreadId } from '@/wire/types'
-import { attach, playback, work } from '../blocks'
+import { attach, playback, viewers, work } from '../blocks'
 import { afterHistoryFrame } from '../connection'
 import { footer } from '../footer'
 import { updateBrainName } from '../header'
@@ -24,6 +25,7 @@ import { tellOfThread } from '../late'
 import { MF } from './transcript'
 
 export function wireThreads(): void {
+  initMsgMenu(byId('log'), viewers.load)
   onLogChange(MF.remount)
   Object.assign(window, { __urlTail: urlTail })
   initThread({

@@ -5,7 +5,6 @@ import { initFilePreview } from '@/ui/filepreview'
 import { initHistActions } from '@/ui/hist-tools/actions'
 import { initJumpBottom } from '@/ui/jump-bottom'
 import { withRoom } from '@/ui/lazy'
-import { initMsgMenu } from '@/ui/msg-menu'
 import { initSwipeBack } from '@/ui/swipe-back'
 import { goToList } from '@/ui/tabnav'
 import { fileTypeIcon } from '@/util/file-icon'
@@ -16,7 +15,6 @@ export { openTapped } from '@/ui/filepreview'
 export { closeMsgMenu as followThread } from '@/ui/msg-menu'
 
 export function wire(): void {
-  initMsgMenu(logEl)
   initHistActions()
   initFilePreview(logEl)
   initJumpBottom(logEl)
