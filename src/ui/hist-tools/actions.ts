@@ -8,7 +8,7 @@ import { uiConfirm } from '../confirm'
 import { registerMsgMenuItem, setMsgEntryOf } from '../msg-menu'
 import { toast } from '../notify'
 import { tools } from './deps'
-import { canQuote, startQuote } from './quote'
+import { canQuote, startQuote } from './start-quote'
 import { entryOfBubble } from './tags'
 
 export function initHistActions(): void {

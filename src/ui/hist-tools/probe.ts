@@ -5,7 +5,7 @@ import { logEl } from '../bubble'
 import { tools } from './deps'
 import { jumpTo } from './jump'
 import { currentFrom, nearTop } from './paging'
-import { startQuote } from './quote'
+import { startQuote } from './start-quote'
 
 export const _histToolsProbe = {
   window: () => ({ from: currentFrom(tools.list()), total: tools.list().length }),
