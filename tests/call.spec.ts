@@ -97,6 +97,36 @@ test('talking over a reply silences it, and a hang-up in mid-sentence sends noth
   expect(await phone.page.locator('#log .bubble.me').count()).toBe(1)
 })
 
+test('after a hang-up the answer still sounds, where a new audio context would wait for a tap', async ({
+  device,
+  cloud,
+}) => {
+  let answer = () => {}
+  const hungUp = new Promise<void>((go) => {
+    answer = go
+  })
+  cloud.script(async (turn) => {
+    await hungUp
+    await turn.speak({ sentences: [{ text: 'No.', sound: level(0.2, 500) }] })
+  })
+  const phone = await caller(device)
+  const ear = await recordOutput(phone)
+  await phone.startCall()
+  await phone.mic.speak()
+  await phone.page.locator('.replystop').waitFor()
+  // The orb belongs to the assistant, whatever becomes of the microphone.
+  await phone.page.getByRole('button', { name: 'Hold to talk' }).click()
+  expect(await phone.page.isVisible('#avatar.thinking')).toBe(true)
+  await phone.button.click()
+  await phone.expectIdle()
+
+  const contexts = () => phone.page.evaluate(() => recording.contexts.length)
+  const before = await contexts()
+  answer()
+  await expect.poll(ear.heard).toEqual([[0.2, 500]])
+  expect(await contexts()).toBe(before)
+})
+
 test('each sentence goes to the thread that was open when it was spoken', async ({ device, cloud }) => {
   cloud.script(() => {})
   cloud.hear('for the assistant', 'for Nova')
@@ -257,7 +287,7 @@ test('a key that the keyboard has reached keeps its Space, and an Enter held too
   expect(await mic.asked()).toHaveLength(1)
 })
 
-test('the microphone can be chosen before the first call', async ({ device }) => {
+test('the microphone can be chosen before the first call, and while one starts', async ({ device }) => {
   const phone = await caller(device)
   await phone.page.evaluate(() => microphone.devices.push('headset'))
   await openSettings(phone)
@@ -266,6 +296,19 @@ test('the microphone can be chosen before the first call', async ({ device }) =>
   await phone.open('assistant')
   await phone.startCall()
   expect(await phone.mic.asked()).toEqual(['headset'])
+  await phone.button.click()
+  await phone.expectIdle()
+
+  // Also while a call waits for its microphone.
+  await phone.mic.askFirst()
+  await phone.button.click()
+  await expect.poll(phone.mic.asked).toHaveLength(2)
+  await openSettings(phone)
+  await phone.page.locator('#mic').selectOption('built-in')
+  await expect.poll(phone.mic.asked).toEqual(['headset', 'headset', 'built-in'])
+  await phone.mic.grant()
+  await phone.page.locator('#talkbar.live').waitFor({ state: 'attached' })
+  await expect.poll(phone.mic.open).toBe(1)
 })
 
 test('another microphone takes the call over; one that fails ends it, and the earlier one stays chosen', async ({

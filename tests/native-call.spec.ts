@@ -317,10 +317,10 @@ test('a line that the runtime refuses late comes back, in front of the next one'
     const late = new Promise<void>((go) => Object.assign(window, { letAnswer: go }))
     window.__shell.on('AudioSession', 'sendControl', () => late.then(() => ({ accepted: false })))
   })
-  await phone.tap('send', { text: 'First' })
-  await phone.tap('draft', { text: 'Second' })
+  await phone.tap('send', { text: 'ok' })
+  await phone.tap('draft', { text: 'Look' })
   await phone.page.evaluate(() => window.letAnswer?.())
-  await phone.shows({ draft: 'First\nSecond' })
+  await phone.shows({ draft: 'ok\nLook' })
 })
 
 test('a frame that the runtime answers late is sent once, and shown when it was taken', async ({ shell, cloud }) => {

@@ -77,9 +77,7 @@ beforeEach(async () => {
   account.blockIfNotLoggedIn.mockReturnValue(false)
   account.blockIfNoConsent.mockReturnValue(false)
   vi.mocked(await import('./head-status')).setStatus.mockReturnValue()
-  const { SPK } = await import('./playback')
-  vi.spyOn(SPK, 'hangup').mockReturnValue(0)
-  vi.spyOn(SPK, 'busy').mockReturnValue(false)
+  vi.spyOn((await import('./playback')).SPK, 'hangup').mockReturnValue(0)
   errorLine.textContent = ''
   window.__voiceErrs = []
 })

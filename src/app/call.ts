@@ -20,7 +20,7 @@ import { listenToSpaceKey } from './call/space-key'
 import { endStartGrace, startVoice } from './call/start'
 import { hangUp, stopForBackground, stopVoice } from './call/stop'
 import { webCall } from './call/web-call'
-import { running, setWasRunning, wasRunning } from './call-state'
+import { callUnderWay, running, setWasRunning, wasRunning } from './call-state'
 import './call/call.css'
 
 export { micEnv } from './call/deps'
@@ -62,7 +62,7 @@ export function onPageVisible(): void {
   stopForBackground()
   CSW.resume(Date.now())
   // The browser has dropped the lock of a call that went on in the background.
-  if (running) keepAwake()
+  if (callUnderWay()) keepAwake()
   if (wasRunning) setStatus({ key: 'voicecall.backagain' })
   setWasRunning(false)
 }

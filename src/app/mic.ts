@@ -5,13 +5,13 @@ import { local } from '@/net/storage'
 import { h } from '@/ui/dom'
 import { toast } from '@/ui/notify'
 import { asRecord } from '@/util/read'
-import { running } from './call-state'
+import { callUnderWay } from './call-state'
 
 export interface MicDeps {
   micSel: HTMLSelectElement
   /** The shell's runtime has the audio, and routes it as it sees fit. */
   nativeOwns(): boolean
-  /** Stops the running call and starts another; true when that one runs. */
+  /** Stops the call, or its start, and starts another; true when that one runs. */
   restartCall(): Promise<boolean>
 }
 
@@ -78,7 +78,7 @@ async function changeMicrophone({ micSel, nativeOwns, restartCall }: MicDeps): P
   const previous = micId
   changing = micSel.disabled = true
   micId = micSel.value
-  const applied = !running || (await restartCall())
+  const applied = !callUnderWay() || (await restartCall())
   changing = micSel.disabled = false
   if (!applied) return choose(previous)
   local.set(KEY, micId)

@@ -24,7 +24,6 @@ export {
   updateContext,
   updateCredential,
 } from './native-call/controls'
-export { speaking } from './native-call/events'
 export { owns, pickupCapability, stop, voiceRideCapability } from './native-call/ownership'
 export { bootstrap, drain, reclaimIfIdle } from './native-call/recovery'
 export { start, takeStartFailure } from './native-call/start'

@@ -124,8 +124,9 @@ async function sendFromComposer(text: string): Promise<void> {
   const thread = uplinkBrain()
   const sent = await sendTextLine(text, peekQuote() ?? undefined)
   if (sent) takeFromComposer(text)
-  // The native field empties itself, and the next line may be in it by now.
-  else if (samePerson() && !composerText().includes(text)) returnToComposer(text, thread)
+  // The native field empties itself, and the next line may be in it by now. The page's own still has the words.
+  else if (window.__uvraNativeSurfaceLive && samePerson() && composerText().trim() !== text)
+    returnToComposer(text, thread)
 }
 
 async function sendWithAttachments(): Promise<void> {

@@ -28,7 +28,6 @@ export const NVC = {
   pickupCapability: () => nativeCall.now?.pickupCapability() ?? '',
   voiceRideCapability: () => nativeCall.now?.voiceRideCapability() ?? '',
   setPickup: async (order: Parameters<CallBridge['setPickup']>[0]) => nativeCall.now?.setPickup(order),
-  speaking: () => nativeCall.now?.speaking() ?? false,
   stopSpeaking: () => nativeCall.now?.stopSpeaking(),
   stopPlayback: () => nativeCall.now?.stopPlayback(),
   replayMedia: async (urls: readonly string[]) => nativeCall.now?.replayMedia(urls) ?? false,

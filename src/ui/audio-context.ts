@@ -105,15 +105,21 @@ export function resumeWebAudioForOwner(): void {
 /** Running without a sound costs a battery as much as music does. Every use of the context puts its rest off. */
 export function restLater(): void {
   clearTimeout(restTimer)
-  restTimer = setTimeout(() => {
-    if (deps.micInUse() || deps.voiceDue()) return restLater()
-    if (ctx && ctxRunning()) {
-      resting = true
-      restedAt = ctx.currentTime
-      ctx.suspend().catch(() => {})
-    }
-    deps.onRest()
-  }, REST_AFTER_MS)
+  restTimer = setTimeout(rest, REST_AFTER_MS)
+}
+
+/** Other apps get the device's audio back, unless the page still needs it. */
+export function rest(): void {
+  if (deps.micInUse() || deps.voiceDue()) {
+    restLater()
+    return
+  }
+  if (ctx && ctxRunning()) {
+    resting = true
+    restedAt = ctx.currentTime
+    ctx.suspend().catch(() => {})
+  }
+  deps.onRest()
 }
 
 /** A new context takes a moment to run; one that the engine holds back never does. */

@@ -21,7 +21,6 @@ function nativeCall(answer: () => Promise<unknown>, pickup = 'v1') {
     ...{ onPickup: nothing, syncNative: nothing, showThreadStatus: nothing },
     alive: () => true,
     blocked: () => world.blocked,
-    phaseStatus: () => '',
     send: async () => '',
     nativePickup({ mode, holding, cancel }) {
       world.orders.push(`${mode}${holding ? ' holding' : ''}${cancel ? ' cancel' : ''}`)

@@ -32,7 +32,6 @@ export interface PickupDeps {
   /** Silences the assistant, as speaking over it does. */
   interrupt(): void
   setStatus(text: HeadText): void
-  phaseStatus(): HeadText
   /** What the open thread's assistant is doing, or else how the call stands. */
   showThreadStatus(): void
   showPhase(phase: 'listening' | 'thinking'): void
@@ -82,7 +81,7 @@ export function createCallPickup(deps: PickupDeps) {
     // Not a toast: in the shell that would lie behind the native surface.
     deps.setStatus({ key: mode === 'ptt' ? 'pickup.to_ptt' : 'pickup.to_live' })
     clearTimeout(flashTimer)
-    flashTimer = window.setTimeout(() => held || deps.showThreadStatus(), FLASH_MS)
+    flashTimer = window.setTimeout(refreshStatus, FLASH_MS)
     return mode
   }
 
@@ -154,10 +153,11 @@ export function createCallPickup(deps: PickupDeps) {
     if (isPtt()) return held ? 'voicecall.listening' : 'voicecall.ptt_idle'
   }
 
+  /** Between two holds nobody listens, but the assistant may be at work. */
   function refreshStatus(): void {
-    if (!inCall()) return
-    deps.setStatus(deps.phaseStatus())
-    if (isPtt() && !held) setOrbState('')
+    if (!inCall() || held) return
+    if (isPtt()) setOrbState('')
+    deps.showThreadStatus()
   }
 
   function takeShellAnswer({ sent, queued, verdict }: Record<string, unknown>): string {

@@ -6,7 +6,6 @@ function stage(live: TurnId[], canShow = true) {
   const stops: string[] = []
   const gate = createSpeakStop({
     live: () => live,
-    playing: () => false,
     stop: (reason) => stops.push(reason) && live.splice(0),
     canShow: () => canShow,
     syncNative() {},

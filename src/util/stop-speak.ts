@@ -10,7 +10,6 @@ import { rootTurn } from './turn-id'
 export interface SpeakStopDeps {
   /** The turns that still have something to say. */
   live(): TurnId[]
-  playing(): boolean
   stop(reason: typeof STOP_REASON): void
   /** The screen offers a way to silence the voice. */
   canShow(): boolean
@@ -48,7 +47,6 @@ export function createSpeakStop(deps: SpeakStopDeps) {
 
   return {
     sync,
-    busy: () => deps.playing() || deps.live().length > 0,
 
     mayAuto(turn: TurnId): boolean {
       sweep()

@@ -11,7 +11,6 @@ import { aiIsSpeaking, stopPlayback } from '../playback'
 import { trayStayedHint } from '../voice-ride'
 import { pushVoiceInput } from '../voice-uplink'
 import { deps } from './deps'
-import { callStatusText } from './phase'
 import { stopIfBlocked } from './stop'
 import { webCall } from './web-call'
 
@@ -26,7 +25,6 @@ export function initPickup(): void {
     blocked: stopIfBlocked,
     interrupt: interruptForHold,
     setStatus,
-    phaseStatus: callStatusText,
     showThreadStatus,
     showPhase,
     riding: markStagedRiding,

@@ -67,6 +67,8 @@ beforeAll(async () => {
 })
 
 beforeEach(() => {
+  // What the start waits for here is let go by the test, never by a clock.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'setInterval', 'clearTimeout', 'clearInterval'] })
   tracks = []
   // Each call is the first.
   closeEar(wakeEar())
@@ -75,7 +77,6 @@ beforeEach(() => {
   vi.mocked(blockIfNoConsent).mockReturnValue(false)
   vi.mocked(setStatus).mockReturnValue()
   vi.spyOn(SPK, 'hangup').mockReturnValue(0)
-  vi.spyOn(SPK, 'busy').mockReturnValue(false)
   vi.spyOn(window, 'fetch').mockImplementation((...request) => pass('download').then(() => realFetch(...request)))
   vi.spyOn(Worklet.prototype, 'addModule').mockImplementation(function (this: Worklet, script) {
     return pass('worklet').then(() => addModule.call(this, script))
@@ -87,7 +88,10 @@ beforeEach(() => {
     return stream
   })
 })
-afterEach(() => releaseMic())
+afterEach(async () => {
+  await releaseMic()
+  vi.useRealTimers()
+})
 
 const CHANGES: { change: string; happen(): unknown; live?: boolean }[] = [
   { change: 'the person leaves', happen: () => releaseMic(true) },

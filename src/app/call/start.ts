@@ -9,7 +9,7 @@ import {
 } from '@/net/native-terminal-diagnostics'
 import { ensureCtx, resumeIfNeeded } from '@/ui/audio-context'
 import { setError } from '@/ui/notify'
-import { keepAwake, unlockSilencer } from '@/ui/silencer'
+import { keepAwake, releaseWake, unlockSilencer } from '@/ui/silencer'
 import { speakGateForCall } from '@/ui/speak-toggle'
 import { mayFail } from '@/util/attempt'
 import { startFailMessage } from '@/util/native-stop-reason'
@@ -34,7 +34,7 @@ import { deps, micEnv } from './deps'
 import { callStatusText, updateOrb } from './phase'
 import { CALLPTT } from './pickup'
 import { pttCancelRec } from './push-to-talk'
-import { closeIdleCtx, stopForBackground, stopIfBlocked, stopVoice } from './stop'
+import { stopForBackground, stopIfBlocked, stopVoice } from './stop'
 import { closeWebCall, openWebCall } from './web-call'
 
 /** An impatient second tap is ignored for this long. After that the start counts as stuck, and begins again. */
@@ -61,6 +61,8 @@ export async function startVoice(): Promise<void> {
   setStarting(true)
   startBeganAt = Date.now()
   updateOrb()
+  // Safari wants a tap for it, and that is over by the time the microphone is granted.
+  keepAwake()
   try {
     if (stuck && deps.NVC.owns()) await mayFail('call', () => deps.NVC.stop(false))
     if (overtaken(generation)) return
@@ -74,6 +76,7 @@ export async function startVoice(): Promise<void> {
     if (generation === voiceStartGeneration) {
       setStarting(false)
       updateOrb()
+      if (!running) releaseWake()
     }
   }
 }
@@ -90,7 +93,7 @@ export function showAdoptedCall(pickup: string): void {
   setStarting(false)
   CALLPTT.callStarted({ native: true, pickup })
   updateOrb()
-  void keepAwake()
+  keepAwake()
 }
 
 async function startWebCall(generation: number): Promise<void> {
@@ -111,7 +114,7 @@ async function startWebCall(generation: number): Promise<void> {
   deps.ensureSession()
   // All sound wakes now, while the tap still counts. Listening does not have to wait for what plays.
   const listening = openWebCall(generation).listen()
-  void resumeIfNeeded().then(closeIdleCtx)
+  void resumeIfNeeded()
   unlockSilencer()
   await listening
   if (overtaken(generation) || stopIfBlocked()) return
@@ -137,7 +140,6 @@ function goLive({ native = false, pickup = '' } = {}): void {
   CALLPTT.callStarted({ native, pickup })
   setStatus(callStatusText())
   armCallSilenceWatch(native)
-  void keepAwake()
   void refreshMics()
 }
 

@@ -1,7 +1,7 @@
 /** Every way in which a call ends. A stop ends listening, never speaking: the reply under way may finish. */
 
 import { wsSend } from '@/net/ws'
-import { closeCtx } from '@/ui/audio-context'
+import { rest } from '@/ui/audio-context'
 import { getOrbState, setOrbState } from '@/ui/orb'
 import { recOff } from '@/ui/rec-indicator'
 import { releaseWake } from '@/ui/silencer'
@@ -13,7 +13,6 @@ import {
   bumpVoiceStartGeneration,
   callUnderWay,
   nativeCallRunning,
-  pttRecording,
   running,
   setNativeCallRunning,
   setRunning,
@@ -53,7 +52,8 @@ export async function stopVoice(keepOffline = false): Promise<boolean> {
     else {
       void deps.CALLKA.stop()
       if (heldMic) NA.recOff()
-      closeIdleCtx()
+      // The answer may be yet to come, and on an iPhone only a tap could start another context.
+      rest()
     }
   }
   updateOrb()
@@ -87,11 +87,6 @@ export function stopIfBlocked(): boolean {
   const blocked = blockIfNotLoggedIn() || blockIfNoConsent()
   if (blocked && callUnderWay()) void stopVoice()
   return blocked
-}
-
-/** Other apps get the device's audio back. */
-export function closeIdleCtx(): void {
-  if (!callUnderWay() && !pttRecording && !SPK.busy()) closeCtx()
 }
 
 function isNative(): boolean {

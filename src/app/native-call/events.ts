@@ -27,7 +27,6 @@ const ROUTES_MAX = 80
 
 let ride: ReturnType<typeof createNativeVoiceRide>
 let subscribed: Promise<unknown> | undefined
-let speechActive = false
 
 export function initEvents(tray: HTMLElement): void {
   ride = createNativeVoiceRide({
@@ -39,9 +38,6 @@ export function initEvents(tray: HTMLElement): void {
     staged: hasStaged,
   })
 }
-
-/** The runtime's loudspeaker sounds. */
-export const speaking = () => speechActive
 
 /** Subscribes once in the page's life. */
 export function listen(): Promise<Settled> {
@@ -82,7 +78,6 @@ function onLevel(level: number): void {
 }
 
 function onSpeech(active: boolean): void {
-  speechActive = active
   if (!active) clearNativeReplay()
   SPK.sync()
 }

@@ -9,7 +9,6 @@ export interface PlaybackDeps {
   NCI: { sync(): void }
   NVC: {
     owns(): boolean
-    speaking(): boolean
     stopSpeaking(): unknown
     stopPlayback(): unknown
     /** False when the shell cannot. */

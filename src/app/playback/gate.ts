@@ -10,7 +10,6 @@ const INTERRUPTED_MAX = 40
 
 const voice: SpeakStopDeps = {
   live: () => [],
-  playing: () => false,
   stop() {},
   canShow: () => false,
   syncNative() {},

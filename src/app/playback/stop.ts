@@ -18,7 +18,6 @@ import { aiIsSpeaking, playingSrcs, stopAllSources } from './sources'
 /** What the gate knows of the voice, and how it silences it. */
 export const voice: SpeakStopDeps = {
   live: () => allLives().flatMap((reply) => (!reply.nativePlayback && hasMoreToSay(reply) ? reply.turn : [])),
-  playing: () => aiIsSpeaking() || deps.NVC.speaking(),
   stop(reason) {
     stopPlayback(reason)
     deps.NVC.stopSpeaking()
