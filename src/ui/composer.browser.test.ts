@@ -41,13 +41,19 @@ test.each([{ hidden: true }, { inert: true }])('Enter sends nothing from a field
   expect(onSend).not.toHaveBeenCalled()
 })
 
+const IPHONE = 'Mozilla/5.0 (iPhone; CPU iPhone OS 18_1 like Mac OS X)'
+const MAC = 'Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7)'
+
 test.each([
-  ['Done. ', 1],
-  ['', 1],
-  ['One\n', 1],
-  ['Dear Ann,', 0],
-])('an iPhone that holds Shift by itself behind %j sends %i', (text, sends) => {
-  vi.spyOn(navigator, 'userAgent', 'get').mockReturnValue('Mozilla/5.0 (iPhone; CPU iPhone OS 18_1 like Mac OS X)')
+  [IPHONE, 5, 'Done. ', 1],
+  [IPHONE, 5, '', 1],
+  [IPHONE, 5, 'One\n', 1],
+  [IPHONE, 5, 'Dear Ann,', 0],
+  [MAC, 5, 'Done. ', 1],
+  [MAC, 0, 'Done. ', 0],
+])('%s, with %i touch points, takes Shift and Enter behind %j for "send" %i times', (ua, touchPoints, text, sends) => {
+  vi.spyOn(navigator, 'userAgent', 'get').mockReturnValue(ua)
+  vi.spyOn(navigator, 'maxTouchPoints', 'get').mockReturnValue(touchPoints)
   ta.value = text
   ta.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', shiftKey: true }))
   expect(onSend).toHaveBeenCalledTimes(sends)

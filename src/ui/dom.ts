@@ -79,10 +79,14 @@ export function isEnter(event: KeyboardEvent): boolean {
   return event.key === 'Enter' && !isComposing(event)
 }
 
-/** Enter, unless Shift asks for a new line. An iPhone reports Shift by itself wherever a sentence begins. */
+/**
+ * Enter, unless Shift asks for a new line. An iPhone reports Shift by itself wherever a sentence begins, and so does an
+ * iPad, which calls itself a Mac.
+ */
 export function isSendKey(event: KeyboardEvent, field: HTMLTextAreaElement): boolean {
   const before = field.value.slice(0, field.selectionStart)
-  const isAutomatic = /iPhone|iPad/.test(navigator.userAgent) && /(?:^|\n|[.!?]\s)$/.test(before)
+  const isTouchedApple = navigator.maxTouchPoints > 0 && navigator.userAgent.includes('Mac OS X')
+  const isAutomatic = isTouchedApple && /(?:^|\n|[.!?]\s)$/.test(before)
   return isEnter(event) && (!event.shiftKey || isAutomatic)
 }
 
