@@ -52,7 +52,9 @@ export function createDetector(options: DetectorOptions): Detector {
     // A phone may have taken the last one between two holds of the same call.
     ear = takeEar()
     const ended = new AbortController()
-    const begun = listen(ended.signal).catch((error: unknown) => {
+    const calledOff = new Promise<void>((end) => ended.signal.addEventListener('abort', () => end()))
+    // Parts that are closed while they start may never answer.
+    const begun = Promise.race([listen(ended.signal), calledOff]).catch((error: unknown) => {
       if (ended.signal.aborted) return
       pause()
       throw error
