@@ -109,7 +109,6 @@ beforeEach(async () => {
   for (const draws of [enforceLoginGate, setConn, setStatus, switchToBrain])
     vi.mocked(draws).mockImplementation(nothing)
   vi.spyOn(SPK, 'hangup').mockReturnValue(0)
-  vi.spyOn(SPK, 'busy').mockReturnValue(false)
   await comeToRest()
 })
 
