@@ -6,6 +6,7 @@
 import { createChecker } from './ota/checker'
 import { markHealthy, nativeBehindWeb, openNativeRoad } from './ota/native'
 import { watchForRollback } from './ota/rollback'
+import { watchWorkers } from './ota/shelf'
 import { applyWeb, findWebUpdate, isOnItsWay, takeNewer } from './ota/web'
 import { inNativeShell } from './util/native-shell'
 
@@ -37,7 +38,10 @@ setTimeout(look, SECOND_CHECK_MS)
 setInterval(look, CHECK_EVERY_MS)
 
 // Inside a shell the live-update plugin takes a bad bundle back.
-if (!inNativeShell()) watchForRollback(() => location.reload(), waitForMend)
+if (!inNativeShell()) {
+  watchForRollback(() => location.reload(), waitForMend)
+  watchWorkers().catch(() => {})
+}
 
 /** The page is dead, so only a newer release can help. */
 function waitForMend(): void {

@@ -24,8 +24,5 @@ worker.addEventListener('fetch', (event) => {
   if (answer) event.respondWith(answer)
 })
 
-// A page asks for it, should the worker before this one still hold on.
-worker.addEventListener('message', (event) => event.waitUntil(worker.skipWaiting()))
-
 worker.addEventListener('push', onPush)
 worker.addEventListener('notificationclick', onNotificationClick)

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { asRecord, parseJson } from '@/util/read'
+import { showError } from './error-bar'
 import { scrub } from './scrub'
 import { watchPage } from './watch'
 
@@ -53,6 +54,16 @@ test('an error is shown and sent without its secrets, and only once', async () =
   for (const _ of [1, 2]) dispatchEvent(new ErrorEvent('error', error))
   expect(await reasons()).toEqual(['window_error | no /wst=[x] @ b.js:1:2'])
   expect(document.getElementById('errbar')?.textContent).toMatch(/no \/wst=\[x\]\n@ b.js:1:2$/)
+})
+
+test('an error from before there is a body moves into it, for that says whether errors are shown', () => {
+  const { body } = document
+  body.replaceChildren()
+  body.remove()
+  showError('Too early')
+  document.documentElement.append(body)
+  document.dispatchEvent(new Event('DOMContentLoaded'))
+  expect(body.querySelector('#errbar')?.textContent).toContain('Too early')
 })
 
 test('past the hourly limit a report is kept but not sent; past eight it is not even kept', async () => {

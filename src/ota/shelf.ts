@@ -6,6 +6,8 @@ import { within } from '@/util/wait'
 const HANDOVER_MS = 500
 const HANDOVER_TRIES = 4
 
+let change: Promise<boolean> | undefined
+
 /** Newest first. One without its page cannot start, so it is none to go to. */
 export async function wholeReleases(): Promise<string[]> {
   const names = versionCaches(await caches.keys())
@@ -21,19 +23,37 @@ export async function fetchRelease(): Promise<void> {
 }
 
 /**
- * Lets a worker that is installed take over. The old one must have nothing to do for a moment; a request that wakes it
- * puts the change off for minutes, and a page load that falls into it can get lost between the two.
+ * Waits until a worker that is installed has taken over. A request that falls into the change wakes the old one, and
+ * Chromium then puts the change off until the next page load, which gets lost in it, or its scripts do. So that load is
+ * one that nobody needs.
  */
-export async function changeWorkers(): Promise<boolean> {
+export function changeWorkers(): Promise<boolean> {
+  change ??= finishChange().finally(() => {
+    change = undefined
+  })
+  return change
+}
+
+async function finishChange(): Promise<boolean> {
   const registration = await navigator.serviceWorker?.getRegistration()
   for (let tries = 0; registration?.waiting; tries++) {
     if (tries === HANDOVER_TRIES) return false
     const changed = nextState(registration.waiting)
-    registration.waiting.postMessage('take over')
+    const frame = tries > 0 ? loadSomething() : undefined
     await within(HANDOVER_MS, changed, undefined)
+    frame?.remove()
   }
   if (registration?.active?.state === 'activating') await nextState(registration.active)
   return true
+}
+
+/** Also for a release that the browser finds by itself: whoever reloads then must not meet the change either. */
+export async function watchWorkers(): Promise<void> {
+  const registration = await navigator.serviceWorker?.ready
+  registration?.addEventListener('updatefound', async () => {
+    if (registration.installing) await nextState(registration.installing)
+    await changeWorkers().catch(() => false)
+  })
 }
 
 /** From the next load on, the worker serves the app from this cache. */
@@ -53,6 +73,11 @@ export function noteStarted(cacheName: string): Promise<void> {
 
 export async function lastStarted(): Promise<string | undefined> {
   return (await caches.match(STARTED_URL, { cacheName: ROLLBACK_CACHE }))?.text()
+}
+
+function loadSomething(): HTMLElement {
+  const frame = Object.assign(document.createElement('iframe'), { hidden: true, src: '/version.json' })
+  return document.documentElement.appendChild(frame)
 }
 
 function nextState(worker: ServiceWorker): Promise<unknown> {
