@@ -69,9 +69,9 @@ export function setError(text: string, ms = ERROR_MS): void {
   }
   // Behind a sheet nobody would see the line, nor hear it.
   if (text && document.querySelector('.cdpick')) toast(text, ms || ERROR_MS)
+  // Below a viewer it would only be silent.
+  else if (errorLine.closest('[inert]')) announce(text)
   errorLine.textContent = text
-  // Below a sheet it would be silent.
-  if (errorLine.closest('[inert]')) announce(text)
   errorLine.classList.toggle('show', text !== '')
   clearTimeout(errorTimer)
   if (text) errorTimer = window.setTimeout(() => setError(''), ms || ERROR_MS)
