@@ -1,16 +1,10 @@
-/**
- * Every road to a release, and every way in which a release can fail: nobody ends up without the app.
- *
- * These run by name, with `ROADS=1`. Chromium now and then loses a page load that meets a change of workers, and the tab
- * then answers nothing until somebody reloads it: seen with two tabs, once in five runs.
- */
+/** Every road to a release, and every way in which a release can fail: nobody ends up without the app. */
 
 import { beforeAll } from 'vitest'
-import { type Cloud, type Device, expect, installed, test as journey } from './support/journey'
+import { type Cloud, type Device, expect, installed, test } from './support/journey'
 import { buildReleases, offered, running, untilLater, workerChanges } from './support/releases'
 
 const WAITING = 'Written before the update'
-const test = journey.runIf(process.env.ROADS)
 
 let built: (name: string) => string
 
