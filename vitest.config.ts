@@ -10,7 +10,7 @@ import { languagePacks } from './tools/language-packs.ts'
 import { voiceDetector } from './tools/voice-detector.ts'
 
 /** Files start by their size, as long as no earlier run has noted their times. These are small and take long. */
-const SMALL_AND_SLOW = /\/(bad-day|tour|other-engines)\.spec\.ts$/
+const SMALL_AND_SLOW = /\/(bad-day|other-engines|roads-to-a-release|tour)\.spec\.ts$/
 
 class SlowestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]) {
