@@ -2,12 +2,10 @@
 
 import { outboxClear, outboxInputAck } from '@/net/outbox'
 import {
-  composerFollowThread,
   composerText,
   initComposer,
   lendFromComposer,
   resetComposer,
-  resumeEditInComposer,
   returnToComposer,
   takeFromComposer,
 } from '@/ui/composer'
@@ -27,7 +25,7 @@ import {
   cancelQueueEdit,
   forgetQueueOps,
   initQueueOps,
-  leaveQueueEdit,
+  keepWordsInThread,
   onQueueOpResult,
   type QueueOpsDeps,
   sendQueueEdit,
@@ -43,7 +41,7 @@ export {
 } from './text-send/clear'
 export { sendTextAgain } from './text-send/gate'
 export { textSendPending } from './text-send/line'
-export { onQueueAction } from './text-send/queue-ops'
+export { keepWordsInThread, onQueueAction } from './text-send/queue-ops'
 export { markTextSendFailed } from './text-send/retry'
 
 export interface TextSendDeps extends LineDeps, QueueOpsDeps, ClearDeps {
@@ -72,9 +70,8 @@ export function initTextSend(given: TextSendDeps): void {
   initQueueOps(given)
   initClear(given)
   registerTextOutbox(given.MF)
-  onChatLeft(leaveQueueEdit)
-  // A line that was sent from the list opens the chat, and leaves the field first.
-  onChatShown(() => setTimeout(resumeEditInComposer))
+  onChatLeft(keepWordsInThread)
+  onChatShown(keepWordsInThread)
   initComposer({
     ta: given.ta,
     sendBtn: given.sendBtn,
@@ -82,13 +79,6 @@ export function initTextSend(given: TextSendDeps): void {
     onEscape: cancelQueueEdit,
     enterIsTaken: given.slashMenuOpen,
   })
-}
-
-/** Another thread is open: what is being edited and what was given back stay behind. */
-export function keepWordsInThread(): void {
-  leaveQueueEdit()
-  composerFollowThread()
-  resumeEditInComposer()
 }
 
 /** The composer keeps its text until the line is on its way, so a refusal loses nothing. */

@@ -5,11 +5,11 @@ import { connAccepted } from '@/net/conn-epoch'
 import { getTransportOwner } from '@/net/ws'
 import {
   cancelEditInComposer,
+  composerFollowThread,
   editInComposer,
   endLateEdit,
   isEditing,
   type LentWords,
-  leaveEditInComposer,
   lendFromComposer,
   type QueuedLine,
   takeFromComposer,
@@ -92,9 +92,9 @@ export function cancelQueueEdit(): void {
   cancelEditInComposer()
 }
 
-/** The thread is left, or the chat. Half an edit waits there, and one that has changed nothing is over. */
-export function leaveQueueEdit(): void {
-  const over = leaveEditInComposer()
+/** Another thread is open, or the chat came or went. What is being edited and what was given back stay in theirs. */
+export function keepWordsInThread(): void {
+  const over = composerFollowThread()
   if (over) deps.MF.cancelEdit(over.brain)
 }
 
