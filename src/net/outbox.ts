@@ -73,10 +73,12 @@ export function outboxSent(cmid: string): void {
   if (entry) markSent(entry)
 }
 
-/** What goes along with a recording has been uploaded by now. The next change of the entry stores it. */
+/** What goes along with a recording has been uploaded by now. */
 export function outboxTakeFiles(cmid: string, files: readonly SentFile[]): void {
   const entry = outboxEntry(cmid)
-  if (entry) entry.files = files.map(({ path, name, mime, url }) => ({ path, name, mime, url }))
+  if (!entry) return
+  entry.files = files.map(({ path, name, mime, url }) => ({ path, name, mime, url }))
+  box.save()
 }
 
 export function outboxHold(cmid: string): void {
