@@ -6,7 +6,7 @@ import { ASSISTANT_SKILLS } from '../cloud/demo/skills'
 import { tracesOf } from './support/account'
 import { caller } from './support/call'
 import { endSession, file, pick, picture, watchAddresses } from './support/files'
-import { type Cloud, type Device, expect, test } from './support/journey'
+import { type Cloud, type Device, expect, stopClock, test } from './support/journey'
 
 const tray = ({ page }: Device) => page.locator('.attachcell').evaluateAll((all) => all.map((el) => el.ariaLabel))
 const widthOf = (picture: Locator) => picture.evaluate((img) => Reflect.get(img, 'naturalWidth'))
@@ -82,7 +82,8 @@ test('files go with the words that were held to talk, also when another chat is 
   expect(await tray(desktop)).toEqual([])
 })
 
-test('a photo and the words that were spoken with it wait together, through a reload', async ({ cloud, phone }) => {
+test('a photo and the words that were spoken with it wait together, through a reload', async ({ cloud, device }) => {
+  const phone = await device({ fakeClock: true })
   cloud.script(() => {})
   cloud.hear('hello', 'what is this?')
   await phone.open('assistant')
@@ -91,9 +92,12 @@ test('a photo and the words that were spoken with it wait together, through a re
   const comeBack = cloud.faults.refuse()
   cloud.faults.drop()
   await phone.page.locator('#condot:not(.connected)').waitFor({ state: 'attached' })
+  await stopClock(phone)
   await pick(phone, picture('a.png'))
   await phone.call('voice', 'record', 2)
-  await phone.bubble('Waiting to send').waitFor()
+  // The photo is there, and the words still hope for a line.
+  await expect.poll(() => phone.stored('ew_outbox_v1')).toContain('a.png')
+  await phone.page.clock.resume()
   await phone.reload()
   await phone.open('assistant')
   await phone.bubble('Waiting to send').waitFor()

@@ -208,6 +208,22 @@ test('"New topic" during an edit leaves the draft, and nothing of the old conver
   expect(cloud.texts('assistant')).toEqual(['anew', 're: anew'])
 })
 
+test('a clear from elsewhere takes no words that are not sent', async ({ cloud, device }) => {
+  const phone = await device()
+  const desktop = await device({ size: 'desktop' })
+  await busyThread(cloud, phone)
+  await queue(phone, 'alpha')
+  await phone.composer.fill('a draft')
+  await press(phone, 'alpha', 'Edit')
+  await phone.composer.fill('alpha improved')
+  await phone.open('agent:nova')
+  await desktop.open('assistant')
+  await clearConversation(desktop)
+  await phone.open('assistant')
+  await expect.poll(phone.bubbles).toEqual([])
+  expect(await draft(phone)).toBe('a draft\nalpha improved')
+})
+
 test('a line on a connection that turns out dead says that it waits', async ({ cloud, phone }) => {
   echo(cloud)
   await phone.open('assistant')
@@ -245,10 +261,11 @@ test('a draft outlives the app, when that is ended in the background', async ({ 
   const tab = await phone.newTab('/')
   await tab.connected()
   expect(await draft(tab)).toBe('')
-  await tab.page.close()
-  // The page goes, and the tab after it.
-  await phone.visit('about:blank')
-  await phone.page.close()
+  // The page goes, and the tab after it; the one without a draft goes last.
+  for (const { visit, page } of [phone, tab]) {
+    await visit('about:blank')
+    await page.close()
+  }
 
   const next = await phone.newTab('/')
   await next.connected()
