@@ -237,9 +237,10 @@ function readField(): void {
 function showField(): void {
   shown = uKey(activeBrain)
   const its = heldIn(shown)
+  const before = edit
   edit = chatHidden() ? undefined : its.edit
   const text = edit?.words ?? onOwnLines(its.draft, typed)
-  if (text === composerText()) return
+  if (text === composerText() && edit === before) return
   setComposerText(text)
   if (edit || its.draft) showTextField()
 }
