@@ -213,6 +213,7 @@ test('what a dead line took is told: feedback keeps its words, a permission was 
   await expect.poll(phone.toast).toBe("Your feedback didn't send.")
   await isBack()
   expect(await field.inputValue()).toBe('More stars')
+  expect(await submit.evaluate((key) => key === document.activeElement)).toBe(true)
 
   // Whoever has closed the sheet meanwhile finds the words in the next one.
   const cutAgain = cloud.faults.halfOpen()
