@@ -1,6 +1,7 @@
 /** The house on a bad line: code and texts that do not come, and trouble that is seen from every screen. */
 
 import type { Page } from 'playwright-core'
+import { picture } from './support/files'
 import { type Device, expect, hold, test, textOf } from './support/journey'
 
 const ROOMS = ['settings-page', 'gate-room', 'deletion', 'sheet', 'row', 'search']
@@ -140,6 +141,26 @@ test('a key that is tapped before its code is here says that it loads, and then 
   await textOf(phone, '#toast').toBe('Loading…')
   code.end()
   await page.locator('#speaktoggle[aria-pressed="false"]').waitFor()
+})
+
+test('a picture that is held before its menu is here gets the menu, and does not open too', async ({
+  cloud,
+  device,
+}) => {
+  cloud.show('assistant', picture('late'))
+  const phone = await device({ path: null })
+  const { page } = phone
+  const code = hold()
+  await page.route(/\/assets\/viewers-/, (route) => code.over.then(() => route.continue()))
+  await phone.visit()
+  await phone.open('assistant')
+  await page.hover('#log img.media')
+  await page.mouse.down()
+  await textOf(phone, '#toast').toBe('Loading…')
+  await page.mouse.up()
+  code.end()
+  await page.locator('.msgmenu').waitFor()
+  expect(await page.locator('#viewer').count()).toBe(0)
 })
 
 test('settings that do not come say so, and come by themselves once they can', async ({ device }) => {

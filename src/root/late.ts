@@ -30,8 +30,8 @@ export interface LateBlock<Block> {
   /** Nothing until it is here and wired: what is not here has nothing to stop, redraw or forget. */
   now: Block | undefined
   load(): Promise<Block>
-  /** For a tap: at once when it is here, else when it has come. When it does not come, the person is told. */
-  use(step: (block: Block) => void): void
+  /** For a tap: at once when it is here, else as `withRoom` does it. */
+  use(step: (block: Block) => void, isWanted?: () => boolean): void
 }
 
 /** The list itself, as long as it names every frame that the block handles, and no other. */
@@ -69,7 +69,7 @@ export function lateBlock<Block extends Wiring, const Names extends readonly Dow
       )
       return loading
     },
-    use: (step) => (block.now ? step(block.now) : withRoom(block.load(), step)),
+    use: (step, isWanted) => (block.now ? step(block.now) : withRoom(block.load(), step, isWanted)),
   }
   listed.push({ ...options, block, fetch: () => (firstTry ??= keepTrying(FIRST_RETRY_MS)) })
   return block

@@ -4,6 +4,7 @@ import { loginStands } from '@/app/account'
 import { _net, activeBrain, hist, lastPickedThread, pickThreadLocal } from '@/app/thread'
 import { wsSendConfirmed } from '@/net/ws'
 import { isTyping } from '@/ui/composer'
+import { taps } from '@/ui/lazy'
 import { chatOpen, currentTab } from '@/ui/tabnav'
 import { brainOf, isMasterId, sameThread, uKey } from '@/util/brain-id'
 import { agentRowOf } from '@/util/brain-name'
@@ -70,5 +71,5 @@ export function reopenLastThread(): void {
 
 /** On a slow line the roster comes late. What is being written to the cloud assistant must not end up with an agent. */
 function userHasBegun(): boolean {
-  return currentTab() !== 'chat' || chatOpen() || isTyping()
+  return currentTab() !== 'chat' || chatOpen() || isTyping() || taps > 0
 }

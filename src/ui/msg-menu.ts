@@ -50,6 +50,7 @@ let items: MsgMenuItem[] = [
 ]
 let entryOf: (bubble: HTMLElement) => HistEntry | undefined = () => undefined
 let itemsAreHere = () => Promise.resolve<unknown>(undefined)
+let menuIsLate = true
 let menu: OpenMenu | undefined
 let selectSheet: Sheet | undefined
 
@@ -57,7 +58,7 @@ let selectSheet: Sheet | undefined
 export function initMsgMenu(log: HTMLElement, loadItems = itemsAreHere): void {
   itemsAreHere = loadItems
   const openMenu = () => (menu?.el.isConnected ? menu : undefined)
-  watchPresses(log, { openMenu, open })
+  watchPresses(log, { openMenu, isLate: () => menuIsLate, open })
   watchKeys(log, open)
   // A message that is deleted elsewhere takes its menu along.
   onLogChange(() => openMenu()?.bubble.isConnected === false && menu?.close())
@@ -90,6 +91,7 @@ export async function copyWithToast(text: string): Promise<void> {
 /** `y` is the height of the finger. */
 function open(bubble: HTMLElement, pressed: Element, y: number): void {
   withRoom(Promise.all([import('./msg-menu/row'), itemsAreHere()]), ([{ openRow }]) => {
+    menuIsLate = false
     closeMsgMenu()
     if (bubble.isConnected) menu = openRow({ bubble, pressed, y, entry: entryOf(bubble) }, items)
   })

@@ -48,7 +48,7 @@ export function initSpeakToggle(given: SpeakToggleDeps): void {
   row = {
     name: h('b', { id: 'speaklbl' }),
     suffix: new Text(),
-    key: switchKey({ id: 'speaksw', onclick: toggleSpeak }),
+    key: switchKey({ id: 'speaksw', onclick: () => void toggleSpeak() }),
   }
   const label = h('span', { class: 'lbl' }, row.name, row.suffix)
   addSettingRow('speak', h('div', { id: 'speakgrp', class: 'grp' }, label, row.key), (name) => setText(row.name, name))
@@ -102,8 +102,7 @@ export async function speakGateForCall(thread: ThreadId = activeBrain): Promise<
   return agreed === true && (await request(uKey(thread), true)) && isOpenThread(thread)
 }
 
-export async function toggleSpeak(): Promise<void> {
-  const thread = uKey(activeBrain)
+export async function toggleSpeak(thread = uKey(activeBrain)): Promise<void> {
   const on = isSpeakOff(thread)
   if (!(await request(thread, on))) return
   if (!on && isOpenThread(thread)) deps.stopPlayback('speak_off')

@@ -44,7 +44,12 @@ export function openViewer(picture: HTMLImageElement | { url: string; name: stri
   })
   // A device that was turned starts again at 1×.
   window.addEventListener('resize', gestures.reset, { signal })
-  if (inNativeShell()) withRoom(import('./viewer-save'), (room) => room.initViewerSave(layer, img))
+  if (inNativeShell())
+    withRoom(
+      import('./viewer-save'),
+      (room) => room.initViewerSave(layer, img),
+      () => layer.isConnected,
+    )
 
   close = () => {
     ended.abort()

@@ -17,7 +17,9 @@ import { getAgentName, getComputers } from '../roster'
 import { agentStatusMap, benchTerminal, modelSelByBrain, root, slashByBrain } from '../state'
 
 export function wireRoster(): void {
-  const onRename: OnRename = (...rename) => steer.use((block) => void block.renameAgent(...rename))
+  // A name that has been typed is taken, wherever the user goes next.
+  const onRename: OnRename = (agentId, current, typed) =>
+    steer.use((block) => void block.renameAgent(agentId, current, typed), typed === undefined ? undefined : () => true)
   initAgents({
     agentStatusMap,
     benchTerminal,

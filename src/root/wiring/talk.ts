@@ -2,6 +2,7 @@
 
 import { callUnderWay } from '@/app/call-state'
 import { t } from '@/i18n'
+import { watchPlace } from '@/ui/lazy'
 import { call } from '../blocks'
 import { footer } from '../footer'
 
@@ -29,8 +30,7 @@ function startOnArrival(): void {
     () => showAwaited(false),
   )
   // Whoever has walked away meanwhile does not expect a microphone.
-  const { screen } = document.body.dataset
-  call.use((block) => screen === document.body.dataset.screen && block.toggleCall())
+  call.use((block) => block.toggleCall(), watchPlace())
 }
 
 function showAwaited(on: boolean): void {

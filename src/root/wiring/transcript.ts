@@ -40,7 +40,10 @@ function tapVoiceAgain(click: Event): void {
   const stamp = closestTo(click, '.voice')?.closest<HTMLElement>('.bubble')?.dataset.hid
   if (!stamp || playback.now) return
   const tap = ++voiceTaps
-  playback.use(() => tap === voiceTaps && bubbleOf(stamp)?.querySelector<HTMLElement>('.voice')?.click())
+  playback.use(
+    () => bubbleOf(stamp)?.querySelector<HTMLElement>('.voice')?.click(),
+    () => tap === voiceTaps,
+  )
 }
 
 /** The link is stopped first and judged afterwards: no failure, and no block that is late, lets a file leave the app. */

@@ -4,9 +4,9 @@ import { logEl } from '@/ui/bubble'
 import { initFilePreview } from '@/ui/filepreview'
 import { initHistActions } from '@/ui/hist-tools/actions'
 import { initJumpBottom } from '@/ui/jump-bottom'
-import { withRoom } from '@/ui/lazy'
 import { initSwipeBack } from '@/ui/swipe-back'
 import { goToList } from '@/ui/tabnav'
+import { mayFail } from '@/util/attempt'
 import { fileTypeIcon } from '@/util/file-icon'
 import { fileOpenKind, runnableHtml } from '@/util/file-open-kind'
 import { inNativeShell } from '@/util/native-shell'
@@ -19,6 +19,6 @@ export function wire(): void {
   initFilePreview(logEl)
   initJumpBottom(logEl)
   initSwipeBack({ onBack: goToList })
-  if (inNativeShell()) withRoom(import('@/ui/media-menu'), (room) => room.initMediaMenu(logEl))
+  if (inNativeShell()) void mayFail('media menu', async () => (await import('@/ui/media-menu')).initMediaMenu(logEl))
   Object.assign(window, { __fileTypeIcon: fileTypeIcon, __fileOpenKind: fileOpenKind, __runnableHtml: runnableHtml })
 }

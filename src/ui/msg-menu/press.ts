@@ -5,6 +5,8 @@ import type { OpenMenu } from '../msg-menu'
 
 interface Menu {
   openMenu(): OpenMenu | undefined
+  /** Its code has yet to come. */
+  isLate(): boolean
   open(bubble: HTMLElement, pressed: Element, y: number): void
 }
 
@@ -18,7 +20,7 @@ const NO_START = '.voice .sp, button:not(.qblk), input, textarea, select'
 export const MESSAGE = '.bubble:not(.dlive)'
 const WATCHING = { capture: true, passive: true }
 
-export function watchPresses(log: HTMLElement, { openMenu, open }: Menu): void {
+export function watchPresses(log: HTMLElement, { openMenu, isLate, open }: Menu): void {
   let press: { pointer: number; x: number; y: number; timer: number } | undefined
   /** The pointer whose lift must not click, because it opened the menu or closed it. */
   let spent: { pointer: number; closed: boolean } | undefined
@@ -68,7 +70,7 @@ export function watchPresses(log: HTMLElement, { openMenu, open }: Menu): void {
     if (press?.pointer === pointerId) cancelPress()
     if (spent?.pointer !== pointerId) return
     // A press that found nothing to offer is an ordinary tap.
-    if (type === 'pointerup' && (spent.closed || openMenu())) eatUntil = timeStamp + EAT_MS
+    if (type === 'pointerup' && (spent.closed || openMenu() || isLate())) eatUntil = timeStamp + EAT_MS
     spent = undefined
   }
 
