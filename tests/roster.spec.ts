@@ -337,13 +337,18 @@ test('a first dashboard without a roster does not use up the return to the last 
   await expect.poll(() => screen(phone)).toBe('chat')
 })
 
-test('a late roster does not carry a begun line into the last chat', async ({ phone, cloud }) => {
+test.for<[string, (phone: Device) => Promise<void>]>([
+  ['a begun line', ({ composer }) => composer.fill('For the cloud assistant')],
+  ['whoever renames an agent', ({ page }) => page.click('[data-ren="nova"]')],
+])('a late roster does not carry %s into the last chat', async ([, begin], { phone, cloud }) => {
   await phone.open(ATLAS)
   const release = cloud.faults.hold('dashboard')
   await phone.reload()
-  await phone.composer.fill('For the cloud assistant')
+  await begin(phone)
   release()
-  await phone.row(ATLAS).waitFor({ state: 'attached' })
+  // It comes behind the roster.
+  cloud.faults.send({ type: 'catchup' })
+  await expect.poll(phone.toast).toMatch('Synced')
   expect([await screen(phone), await title(phone)]).toEqual(['list', 'Cloud Assistant'])
 })
 

@@ -1,6 +1,6 @@
 /** Blocks whose code comes after the first screen. `root/blocks` lists them. */
 
-import { withRoom } from '@/ui/lazy'
+import { watchTap, withRoom } from '@/ui/lazy'
 import { attempt, mayFail } from '@/util/attempt'
 import type { Dashboard, DownName, FrameHandlers } from '@/wire/types'
 import { addHandlers, takeWaiting } from './in-turn'
@@ -69,7 +69,7 @@ export function lateBlock<Block extends Wiring, const Names extends readonly Dow
       )
       return loading
     },
-    use: (step, isWanted) => (block.now ? step(block.now) : withRoom(block.load(), step, isWanted)),
+    use: (step, isWanted = watchTap()) => (block.now ? step(block.now) : withRoom(block.load(), step, isWanted)),
   }
   listed.push({ ...options, block, fetch: () => (firstTry ??= keepTrying(FIRST_RETRY_MS)) })
   return block

@@ -7,7 +7,7 @@ import { sayLoading, toast } from './notify'
 
 const addedStyles = new Set<string>()
 
-/** Only the latest tap still opens something when its room comes late. */
+/** How often something was tapped that opens a room or asks a late block. */
 export let taps = 0
 
 /**
@@ -41,17 +41,18 @@ export function watchPlace(): () => boolean {
   return () => started === place()
 }
 
+/** The same for a tap, which a later one replaces. */
+export function watchTap(): () => boolean {
+  const tap = ++taps
+  const samePlace = watchPlace()
+  return () => tap === taps && samePlace()
+}
+
 /** How a room's style sheet reaches the built page. The build writes the calls: see `tools/rooms.ts`. */
 export function addStyles(css: string): void {
   if (addedStyles.has(css)) return
   addedStyles.add(css)
   document.head.appendChild(document.createElement('style')).textContent = css
-}
-
-function watchTap(): () => boolean {
-  const tap = ++taps
-  const samePlace = watchPlace()
-  return () => tap === taps && samePlace()
 }
 
 function place(): string {
