@@ -95,11 +95,15 @@ function rewriteImports(bundle: Rolldown.OutputBundle): void {
 
   for (const chunk of chunks) {
     const here = withImports([nameOf(chunk.fileName)])
+    const left = new Set(chunk.dynamicImports.map(nameOf))
     chunk.code = chunk.code.replace(CHUNK_IMPORT, (_, name: string) => {
+      left.delete(name)
       if (byName.get(name)?.facadeModuleId?.includes('i18n/lang/')) return `__import("./${name}")`
       const shared = [...withImports([name])].filter((file) => file !== name && !atStart.has(file) && !here.has(file))
       return `__room("./${name}",${JSON.stringify(shared.map((file) => `./${file}`))})`
     })
+    // Such a room would come without its texts.
+    if (left.size > 0) throw new Error(`${chunk.fileName} imports ${[...left]} in a form that is not known here`)
   }
 }
 
