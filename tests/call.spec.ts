@@ -73,6 +73,21 @@ test('a sentence that was not understood leaves header and ring at rest', async 
   ])
 })
 
+test('the header says that it listens for as long as somebody talks', async ({ device }) => {
+  const phone = await caller(device)
+  await phone.startCall()
+  const speech = phone.mic.speak(4)
+  await phone.page.locator('#avatar.listening').waitFor()
+  await phone.page.evaluate(() => {
+    const line = document.querySelector('#status') ?? document
+    const said: unknown[] = []
+    new MutationObserver(() => said.push(line.textContent)).observe(line, { childList: true })
+    Object.assign(window, { said })
+  })
+  await speech
+  expect(await phone.page.evaluate('said')).not.toContain('')
+})
+
 test('talking over a reply silences it, and a hang-up in mid-sentence sends nothing', async ({ device, cloud }) => {
   cloud.script((turn) => turn.speak({ sentences: [{ text: 'A long story.', sound: level(0.3, 100_000) }] }))
   const phone = await caller(device)
@@ -306,9 +321,18 @@ test('the microphone can be chosen before the first call, and while one starts',
   await openSettings(phone)
   await phone.page.locator('#mic').selectOption('built-in')
   await expect.poll(phone.mic.asked).toEqual(['headset', 'headset', 'built-in'])
+
+  // After a sleep a start may be stuck, so a tap begins another. The choice stands.
+  await setHidden(phone, true)
+  await setHidden(phone, false)
+  await phone.page.click('#metab-back-chat')
+  await phone.open('assistant')
+  await phone.button.click()
+  await expect.poll(phone.mic.asked).toEqual(['headset', 'headset', 'built-in', 'built-in'])
   await phone.mic.grant()
-  await phone.page.locator('#talkbar.live').waitFor({ state: 'attached' })
+  await phone.page.locator('#talkbar.live').waitFor()
   await expect.poll(phone.mic.open).toBe(1)
+  expect(await phone.stored('tamsel_mic')).toBe('built-in')
 })
 
 test('another microphone takes the call over; one that fails ends it, and the earlier one stays chosen', async ({

@@ -45,7 +45,8 @@ export function toggleCall(): void {
 export async function restartCall(): Promise<boolean> {
   if (!(await stopVoice())) return false
   await startVoice()
-  return running
+  // An impatient tap may have begun another start meanwhile, with the same microphone.
+  return callUnderWay()
 }
 
 export function followThread(): void {

@@ -59,7 +59,7 @@ const OUTAGE_NOTICED_MS = 30_000
 const OUTAGE_LONG_MS = 180_000
 
 let deps: HeadStatusDeps
-/** What the assistant of the open thread is doing, and when that last changed. */
+/** What the assistant of the open thread is doing, and since when nobody has said or confirmed it. */
 let activity: HeadText = ''
 export let activityAt = 0
 let conn: ConnState = 'connecting'
@@ -93,8 +93,11 @@ export function showPhase(phase: keyof typeof PHASES): void {
   setOrbState(phase)
 }
 
-export function showsPhase(phase: keyof typeof PHASES): boolean {
-  return getOrbState() === phase && saysOneOf([PHASES[phase]])
+/** Ask for as long as the phase lasts: its words then never count as left behind. False when they have to be said. */
+export function stillShowsPhase(phase: keyof typeof PHASES): boolean {
+  const shows = getOrbState() === phase && saysOneOf([PHASES[phase]])
+  if (shows) activityAt = Date.now()
+  return shows
 }
 
 export function setConn(state: ConnState): void {

@@ -12,7 +12,7 @@ import { createTurnGroup, type TurnGroup } from '@/util/speech-onset'
 import { sendGroupEnd } from '@/util/voice-group-end'
 import { running, voiceStartGeneration } from '../call-state'
 import { callVadStream } from '../call-vad-stream'
-import { setStatus, showPhase, showsPhase, showThreadStatus } from '../head-status'
+import { setStatus, showPhase, showThreadStatus, stillShowsPhase } from '../head-status'
 import { getMicStream, requireMicrophoneAccess } from '../mic'
 import { aiIsSpeaking, interruptLiveSpeech } from '../playback'
 import { beginContinuousVoice, closeContinuousGroup } from '../voice-uplink'
@@ -59,7 +59,7 @@ export function openWebCall(generation: number): WebCall {
     onFrameProcessed(probability, frame) {
       if (!current() || stopIfBlocked()) return
       // The reply that was talked over ends a moment later, and would put orb and status line to rest.
-      if ((capture.streaming() || CALLPTT.holding()) && !showsPhase('listening')) showListening()
+      if ((capture.streaming() || CALLPTT.holding()) && !stillShowsPhase('listening')) showListening()
       if (CALLPTT.frame(frame)) return
       capture.onFrameProcessed(probability, frame)
       pushOrbAudio(frame)
