@@ -50,7 +50,8 @@ test('a call of two turns: each is heard whole and answered aloud', async ({ dev
     await expect.poll(async () => (await ear.heard()).at(-1)?.[0]).toBe(answer)
     await cloud.until('reply_end')
   }
-  await phone.button.click()
+  // Its second click must not begin the next call.
+  await phone.button.dblclick()
   await phone.expectIdle()
 
   const turn = ['audio_start', 'audio_end', 'utterance_group_end']

@@ -11,7 +11,8 @@ let awaited = false
 
 export function wireTalk(): void {
   const { orb } = footer
-  orb.onclick = () => (call.now ? call.now.toggleCall() : startOnArrival())
+  // A double tap means the first one. The second would undo it, and could leave the microphone on after a hang-up.
+  orb.onclick = ({ detail }) => detail < 2 && (call.now ? call.now.toggleCall() : startOnArrival())
 
   // The press shows at once, before its click. It stays only if a start has come of it.
   const settle = () => awaited || callUnderWay() || orb.classList.remove('starting')
