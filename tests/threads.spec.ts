@@ -398,6 +398,24 @@ test('a line deleted elsewhere before its turn had ended is gone on the device t
   await expect.poll(() => phone.stored('tamsel_hist')).not.toContain('my secret')
 })
 
+test('what is said while an empty chat asks for its history stands there once', async ({ cloud, device }) => {
+  cloud.script((turn) => turn.say('Hello.'))
+  const phone = await device()
+  const page = cloud.faults.http('/me/history', { hang: true, times: 1 })
+  const words = cloud.faults.hold('cctext')
+  const copies = cloud.faults.hold('history')
+  await phone.open('agent:nova')
+  await phone.say('Hi')
+  await expect.poll(() => entriesOf(cloud.me, 'agent:nova').map(({ text }) => text)).toEqual(['Hi', 'Hello.'])
+
+  page()
+  await expect.poll(() => row(phone).allTextContents()).toEqual(['No earlier messages'])
+  words()
+  await phone.bubble('Hello.').first().waitFor()
+  expect(await phone.bubbles()).toEqual(['Hi', 'Hello.'])
+  copies()
+})
+
 test('a quiet chat behind a busy one says that it loads, and is stored through short histories', async ({
   cloud,
   device,

@@ -10,6 +10,7 @@ import { compare, idOf, seqOf, sorted, timeOf } from '../chat-list'
 import {
   admitEpoch,
   ask,
+  bkOf,
   cache,
   closeGapsIn,
   type Gap,
@@ -106,7 +107,7 @@ async function pageUp(sync: Sync, bk: string, line: LineState): Promise<void> {
   const at = positionAbove(sync, bk, line, oldest)
   if (!at && oldest && (await pageAround(sync, bk, line, oldest))) return
   const next = at ?? { cursor: line.cursor, floor: sync.floor }
-  const page = await olderPage(sync, bk, line, next)
+  const page = await olderPage(sync, bk, line, next, { isNewest: !oldest })
   line.failed = !page
   if (page) Object.assign(line, { cursor: next.cursor, cursorAt: page[0] && idOf(page[0]), done: !next.cursor })
 }
@@ -136,7 +137,7 @@ async function pageAround(sync: Sync, bk: string, line: LineState, oldest: HistE
 
 /** False when it failed. */
 async function pageUpGap(sync: Sync, bk: string, line: LineState, gap: Gap, limit?: number): Promise<boolean> {
-  const page = await olderPage(sync, bk, line, gap, limit)
+  const page = await olderPage(sync, bk, line, gap, { limit })
   if (page && (!gap.cursor || page.some((entry) => compare(entry, gap.after) <= 0))) line.gaps.delete(gap)
   return Boolean(page)
 }
@@ -165,23 +166,31 @@ async function olderPage(
   bk: string,
   line: LineState,
   at: Position,
-  limit = PAGE_LIMIT,
+  { limit = PAGE_LIMIT, isNewest = false } = {},
 ): Promise<HistEntry[] | undefined> {
   const { cursor, floor } = at
   const answer = await ask(sync.io.page, { brain: bk, limit, floor, cursor })
   if (sync.lines.get(bk) !== line) return undefined
   if (answer.status === 400 && cursor) {
     at.cursor = undefined
-    return olderPage(sync, bk, line, at, limit)
+    return olderPage(sync, bk, line, at, { limit })
   }
   tellIfRefused(sync, answer)
   const { entries, olderCursor, hasMore, resetEpoch } = answer.result
   if (!answer.ok || !admitEpoch(sync, bk, resetEpoch)) return undefined
 
-  const page = sorted(entriesIn(entries))
+  const all = sorted(entriesIn(entries))
+  const page = isNewest ? beforeNews(sync, bk, all) : all
   at.cursor = hasMore && page.length > 0 && olderCursor ? String(olderCursor) : undefined
   cache(sync, bk, page)
   closeGapsIn(line, page, true)
   tell(sync, bk, 'page')
   return page
+}
+
+/** What was said while the page was asked for comes by the line, and would stand there twice. */
+function beforeNews({ io }: Sync, bk: string, page: HistEntry[]): HistEntry[] {
+  const said = io.base?.().filter(({ cmid, brain }) => cmid && bkOf(brain) === bk) ?? []
+  const end = page.findIndex((entry) => said.some(({ cmid }) => cmid === entry.cmid))
+  return end < 0 ? page : page.slice(0, end)
 }
