@@ -3,11 +3,17 @@
 const UNREAD_MS = 600
 const ANSWERS = ['Enter', ' ', 'Escape']
 
+/** Ends the wait of what was drawn there before. */
+const waits = new WeakMap<HTMLElement, AbortController>()
+
 /** Until `el` has been in sight for long enough to be read, it hears nothing, and its keys look so. */
 export function hearOnceRead(el: HTMLElement): void {
   const keys = [...el.querySelectorAll('button')]
   let isRead = false
   let beganUnread = false
+  const ears = new AbortController()
+  waits.get(el)?.abort()
+  waits.set(el, ears)
   dim('true')
 
   // Also for a page in the background, and for a thread that is opened later.
@@ -15,13 +21,14 @@ export function hearOnceRead(el: HTMLElement): void {
     if (!sightings.some(({ isIntersecting }) => isIntersecting)) return
     sight.disconnect()
     setTimeout(() => {
+      if (ears.signal.aborted) return
       isRead = true
       dim(null)
     }, UNREAD_MS)
   })
   sight.observe(el)
+  ears.signal.addEventListener('abort', () => sight.disconnect())
 
-  const ears = new AbortController()
   const first = { capture: true, signal: ears.signal }
   el.addEventListener('pointerdown', () => (beganUnread = !isRead), first)
   el.addEventListener('keydown', (event) => ANSWERS.includes(event.key) && judge(event, isRead), first)
