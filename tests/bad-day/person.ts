@@ -2,6 +2,7 @@
 
 import type { Locator } from 'playwright-core'
 import { asList, asRecord, parseJson } from '@/util/read'
+import { within } from '@/util/wait'
 import type { ThreadId } from '@/wire/types'
 import { file, pick, picture } from '../support/files'
 import type { Device } from '../support/journey'
@@ -28,6 +29,7 @@ export const SLOWLY = 'slowly'
 /** A key that is not there by then is one that the person does without. */
 const KEY_MS = 1500
 const LOOK_MS = 100
+const NEXT_TAP_MS = 15_000
 
 export function createPerson(who: Who, device: Device, voice: Voice, diary: Diary) {
   const first: Tab = { name: who, device, draft: '' }
@@ -186,11 +188,13 @@ export function createPerson(who: Who, device: Device, voice: Voice, diary: Diar
     first.thread = undefined
   }
 
-  /** What the update bar's key does. The bar itself waits for an idle moment, and this day has none. */
+  /** What "Check for updates" does. A release that is slow to come takes another tap. */
   async function switchRelease(): Promise<void> {
     const { page } = device
+    const loaded = page.waitForEvent('load').then(() => true)
     await page.waitForFunction(() => window.otaCheck)
-    await Promise.all([page.waitForEvent('load'), page.evaluate(() => void window.otaCheck?.(true))])
+    do await page.evaluate(() => void window.otaCheck?.(true)).catch(() => {})
+    while (!(await within(NEXT_TAP_MS, loaded, false)))
   }
 
   async function glanceBack(): Promise<void> {
