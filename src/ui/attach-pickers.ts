@@ -21,8 +21,8 @@ export interface AttachDeps {
 const BASE64_MAX_CHARS = 35 * 1024 * 1024
 
 let deps: AttachDeps
-/** Where the open file chooser was asked for. */
-let choosingFor: ThreadId | undefined
+/** Where the open file chooser was asked for, and by whom. */
+let choosing: { thread: ThreadId; samePerson(): boolean } | undefined
 
 export function initAttach(given: AttachDeps): void {
   deps = given
@@ -32,11 +32,11 @@ export function initAttach(given: AttachDeps): void {
     const files = [...(fileInput.files ?? [])]
     // Or the same file could not be chosen twice.
     fileInput.value = ''
-    stageFor(choosingFor ?? uplinkBrain(), files)
-    choosingFor = undefined
+    if (choosing?.samePerson() !== false) stageFor(choosing?.thread ?? uplinkBrain(), files)
+    choosing = undefined
   })
   fileInput.addEventListener('cancel', () => {
-    choosingFor = undefined
+    choosing = undefined
   })
   ta.addEventListener('paste', (paste) => {
     const picture = imgFromPaste(paste)
@@ -57,7 +57,7 @@ export function openAttachmentPicker(): void {
     cancelLabel: t('common.cancel'),
   })
   if (!picking) {
-    choosingFor = thread
+    choosing = { thread, samePerson }
     deps.fileInput.click()
   }
   picking?.then(
