@@ -136,8 +136,11 @@ export function createPerson(who: Who, device: Device, voice: Voice, diary: Diar
 
     const ended = await patiently(ending, Boolean)
     diary.note(`${tab.name}: "${text}" ends as: ${ended ?? 'nothing'}`)
-    if (ended === 'back') await composer.clear()
-    else if (ended === 'own line') record(tab, text)
+    if (ended === 'back') {
+      // What found no line is still an edit, and would take the next words for its own.
+      await composer.press('Escape')
+      await composer.clear()
+    } else if (ended === 'own line') record(tab, text)
     else line.edit = text
   }
 
