@@ -1,9 +1,9 @@
 /** The door to everything behind the sign-in gate, and the list of what each of its controls does. */
 
 import { doGoogle, doRequestReset, doResend, dropGoogleOnNative, initAuthActions } from '@/ui/auth-actions'
-import { onAuthView, openAuthGate } from '@/ui/auth-gate'
+import { authView, onAuthView, openAuthGate } from '@/ui/auth-gate'
 import { authViews, showAuthView } from '@/ui/auth-views'
-import { isEnter } from '@/ui/dom'
+import { byId, isComposing, isEnter } from '@/ui/dom'
 import { isRemember, setRemember } from './remembered'
 import { authSetMode, doAuthSubmit, type FormMode, openEmptyForm } from './sign-in'
 import { ACCT, onAccountChange, pendingVerify } from './state'
@@ -49,6 +49,14 @@ export function wireAuth(): void {
 
   onSubmit(reset.el, doRequestReset)
   reset.back.onclick = () => openAuthGate('authMain')
+
+  byId('authgate').onkeydown = (key) => {
+    if (key.key !== 'Escape' || key.defaultPrevented || isComposing(key)) return
+    // The settings may lie below, and would take it, too.
+    key.preventDefault()
+    if (authView === 'authReset') reset.back.click()
+    else if (authView === 'authMain') void gateBack()
+  }
 
   authSetMode('login')
   onAccountChange(renderAccountSwitch)
