@@ -253,7 +253,10 @@ test('the agents of a computer that went offline can still be read, and say why 
   await expect.poll(() => phone.page.textContent('#chat-head-summary')).toBe('Can go online · Opus 4.5 · medium')
 })
 
-test('a computer is called removed only when the cloud said so', async ({ phone, cloud }) => {
+test('a computer is called removed only when the cloud said so, and online only over a standing line', async ({
+  phone,
+  cloud,
+}) => {
   const { page, toast } = phone
   const listed = () => page.locator('.mycomp-row h3').allTextContents()
   const remove = async (name: string) => {
@@ -282,6 +285,9 @@ test('a computer is called removed only when the cloud said so', async ({ phone,
   await expect.poll(toast).toBe('Removed “Office”')
   expect([await listed(), cloud.me.computers.length]).toEqual([['Studio', 'Stray'], 2])
   expect(await page.locator('#mycomp :focus').count()).toBe(1)
+
+  await phone.setOffline(true)
+  await expect.poll(() => page.textContent('.mycomp-facts p')).toBe('… · Claude Code, Codex')
 })
 
 test('bad rows hold up nothing behind them', async ({ phone, cloud }) => {

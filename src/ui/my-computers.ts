@@ -13,7 +13,6 @@ import type { ComputersSheetDeps } from './my-computers/sheet'
 
 export interface MyComputersDeps extends ComputersSheetDeps, EnginesPageDeps, Pick<ListFacts, 'liveOf' | 'bgOf'> {
   listEl: HTMLElement
-  getLine(): ListFacts['line']
   pickThread(thread: ThreadId): void
   onRename: OnRename
 }

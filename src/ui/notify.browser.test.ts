@@ -31,11 +31,11 @@ test('the time 0 keeps a toast, but not an error', () => {
   expect([shown(box), shown(line)]).toEqual(['stays', ''])
 })
 
-test('an error behind a sheet is told in front of it', () => {
-  const sheet = h('div', { class: 'cdpick' })
-  document.body.append(sheet)
+test.each(['cdpick', 'askhuman'])('an error behind a .%s is told in front of it', (className) => {
+  const cover = h('div', { class: className })
+  document.body.append(cover)
   setError('Not sent')
-  sheet.remove()
+  cover.remove()
   vi.advanceTimersByTime(20)
   expect(shown(box)).toBe('Not sent')
 })

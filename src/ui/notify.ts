@@ -67,8 +67,8 @@ export function setError(text: string, ms = ERROR_MS): void {
     fallback?.(text)
     return
   }
-  // Behind a sheet nobody would see the line, nor hear it.
-  if (text && document.querySelector('.cdpick')) toast(text, ms || ERROR_MS)
+  // Behind a sheet or an agent's question nobody would see the line, nor hear it.
+  if (text && document.querySelector('.cdpick, .askhuman:not([hidden])')) toast(text, ms || ERROR_MS)
   // Below a viewer it would only be silent.
   else if (errorLine.closest('[inert]')) announce(text)
   errorLine.textContent = text

@@ -4,10 +4,10 @@ import { getCurLang, t } from '@/i18n'
 import { agentKindLabel } from '@/util/agent-kind'
 import type { RosterComputer } from '@/util/agent-normalize'
 import { mayFail } from '@/util/attempt'
-import { dashReceived } from '@/util/brain-name'
 import { watchIdentity } from '@/util/identity'
 import { createSignature } from '@/util/signature'
 import { arrange, createPool, type View } from '../chatlist/keep'
+import type { ListFacts } from '../chatlist/model'
 import { uiConfirm } from '../confirm'
 import { type Child, h, setText } from '../dom'
 import { toast } from '../notify'
@@ -17,6 +17,7 @@ import './sheet.css'
 export interface ComputersSheetDeps {
   /** None while nobody is signed in. */
   getComputers(): RosterComputer[]
+  getLine(): ListFacts['line']
   revokeComputer(cloudId: string): Promise<{ ok: boolean }>
 }
 
@@ -77,7 +78,9 @@ function computerView(first: RosterComputer): View<RosterComputer> {
       computer = next
       const { name, online, osPerms } = next
       const engines = enginesOn(next)
-      const known = dashReceived()
+      // Without our own line nobody knows how theirs are.
+      const { state: ownLine, recalled } = deps.getLine()
+      const known = ownLine === 'connected' && !recalled
       if (!signature.changed([name, online, known, osPerms, engines, getCurLang()])) return
       const words = known ? t(online ? 'status.online' : 'status.offline') : '…'
       const state = h('span', { class: known && online && 'on' }, words)
