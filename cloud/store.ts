@@ -172,7 +172,7 @@ export function createAccount(service: Service, known: Partial<Identity> = {}): 
 
 export function noWork(): Work {
   const maps = { questions: new Map(), dispatches: new Map(), texts: new Map(), edits: new Map() }
-  return { ended: new AbortController(), background: [], ...maps }
+  return { ended: new AbortController(), background: [], stopResults: new Set(), ...maps }
 }
 
 export function accountByEmail(service: Service, email: string): Account | undefined {

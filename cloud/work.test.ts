@@ -48,7 +48,10 @@ test('a question that nobody answers is a no, and leaves a notice', async ({ clo
   expect([await handoff, cloud.me.entries.map(({ kind }) => kind)]).toEqual([false, ['notice', 'notice']])
 })
 
-test('a newer stop-all replaces the older, whose answer then stops nothing', async ({ cloud, client }) => {
+test('a newer stop-all replaces the older, whose answer then stops nothing, also on a device that comes late', async ({
+  cloud,
+  client,
+}) => {
   const team = cloud.background({ agentId: 'juno', kind: 'team', name: 'Figures' })
   for (const line of ['stop all', 'Stop all.']) {
     await client.type(line)
@@ -57,5 +60,6 @@ test('a newer stop-all replaces the older, whose answer then stops nothing', asy
   const { confirmationId } = await cloud.until('stop_all_confirm')
   client.send({ type: 'stop_all_decision', confirmationId, allow: true })
   expect(await client.take('stop_all_result')).toMatchObject([{ status: 'superseded' }, { status: 'unavailable' }])
+  expect(await (await dial(cloud)).take('stop_all_result')).toMatchObject([{ confirmationId, status: 'superseded' }])
   expect(team.task.state).toBe('running')
 })

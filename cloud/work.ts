@@ -3,7 +3,7 @@
 import { agentHelpersSync } from '@/wire/builders'
 import { askSync } from '@/wire/fields-ask'
 import { dispatchLiveSync } from '@/wire/fields-dispatch'
-import type { DiffItem } from '@/wire/types'
+import type { DiffItem, Down } from '@/wire/types'
 import type { Line } from './socket/line'
 import type { Background } from './work/background'
 import type { Dispatch } from './work/dispatches'
@@ -18,6 +18,8 @@ export interface Work {
   background: Background[]
   dispatches: Map<string, Dispatch>
   proposal?: Proposal
+  /** Of the proposals that a device without a line may still show. */
+  stopResults: Set<Down<'stop_all_result'>>
   /** The agents' text files, by folder and path, once they were edited. */
   texts: Map<string, string>
   /** By diff id. */
@@ -26,6 +28,7 @@ export interface Work {
 
 export function tellOfWork({ account: { work, clock }, send }: Line): void {
   send(agentHelpersSync({ items: work.background.map(({ task }) => task), at: clock.now() }))
+  for (const result of work.stopResults) send(result)
   send(dispatchLiveSync({ items: Array.from(work.dispatches.values(), ({ live }) => live) }))
   for (const { frame } of work.questions.values()) send(frame)
   send(askSync([...work.questions.keys()]))

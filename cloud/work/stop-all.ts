@@ -55,11 +55,15 @@ export function decideStopAll({ account, send }: Line, frame: Fields): void {
 }
 
 function close(account: Account, status: Down<'stop_all_result'>['status'], ended: Stoppable[] = []): void {
-  const confirmationId = account.work.proposal?.confirmationId
-  account.work.proposal = undefined
+  const { work, clock } = account
+  const confirmationId = work.proposal?.confirmationId
+  if (!confirmationId) return
+  work.proposal = undefined
   const stopped = ended.map(({ reqId }) => reqId)
-  if (confirmationId)
-    announce(account, { type: FRAME.STOP_ALL_RESULT, confirmationId, status, stopped, notStopped: [] })
+  const result = { type: FRAME.STOP_ALL_RESULT, confirmationId, status, stopped, notStopped: [] }
+  announce(account, result)
+  work.stopResults.add(result)
+  clock.after(VALID_MS, () => work.stopResults.delete(result))
 }
 
 /** Each agent's turn, and below it what the agent has running in the background. */
