@@ -28,7 +28,7 @@ export function cardEl(task: HelperTask): HTMLElement {
   const { hid, kind, state } = task
   const remote = remoteLane(task)
   const { name, facts } = remote ? remoteTitle(task, remote) : ownTitle(task)
-  const { cell, stopKey } = stateCell(task)
+  const { cell, stopKey } = stateCell(task, name)
   const content = [
     icon(remote ? 'laptop' : KIND_ICON[kind]),
     h('bdi', { class: 'hs-nm' }, name || t('acw.hp.noname')),
@@ -52,7 +52,7 @@ function ownTitle({ name, kind, state, lanesTotal: n }: HelperTask) {
   return { name, facts: [t(`acw.hp.kind_${kind}`), lanes] }
 }
 
-function stateCell(task: HelperTask): { cell: HTMLElement; stopKey?: HTMLElement } {
+function stateCell(task: HelperTask, name: string | undefined): { cell: HTMLElement; stopKey?: HTMLElement } {
   const { state } = task
   const pill = (name: string, text: string, role?: string) => ({
     cell: h('span', { class: `hs-pill st-${name}`, role }, text),
@@ -65,7 +65,7 @@ function stateCell(task: HelperTask): { cell: HTMLElement; stopKey?: HTMLElement
   const onclick = ({ detail }: MouseEvent) => void (detail < 2 && askStop(task))
   return {
     cell: Object.assign(dot(state), { role: 'img', ariaLabel: stateText(state) }),
-    stopKey: h('button', { class: 'hs-stop', onclick }, t('acw.hp.stop')),
+    stopKey: h('button', { class: 'hs-stop', 'aria-description': name || null, onclick }, t('acw.hp.stop')),
   }
 }
 
