@@ -96,6 +96,17 @@ test('a hold-to-talk call that outlives a reload can still be talked to', async 
   await cloud.until('audio_end')
 })
 
+test('the header says that it listens for as long as the key is held', async ({ shell }) => {
+  const phone = await shell({ ...ios, fakeClock: true })
+  await phone.open('assistant')
+  await phone.startCall()
+  await phone.tap('pickupToggle')
+  await phone.tap('holdStart')
+  await phone.shows({ holding: true })
+  await phone.page.clock.runFor(20_000)
+  expect(await phone.status()).toBe('Listening…')
+})
+
 test('a call of another account is not adopted', async ({ shell, cloud }) => {
   const phone = await shell(ios)
   await phone.startCall()

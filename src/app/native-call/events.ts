@@ -7,8 +7,9 @@ import { attempt } from '@/util/attempt'
 import { askShell, shellPlugin } from '@/util/native-shell'
 import { type Settled, settleWithin } from '@/util/native-start-clock'
 import { asNumber, asRecord } from '@/util/read'
-import { CSW } from '../call'
+import { CALLPTT, CSW } from '../call'
 import { nativeCallRunning } from '../call-state'
+import { showPhase, stillShowsPhase } from '../head-status'
 import { clearNativeReplay, SPK } from '../playback'
 import { beginVoiceRide, trayStayedHint } from '../voice-ride'
 import { call, endWith } from './ownership'
@@ -73,6 +74,8 @@ function onState(snapshot: NativeCallSnapshot): void {
 }
 
 function onLevel(level: number): void {
+  // A long hold is no forgotten text, and the end of a reply that was talked over takes nothing from it.
+  if (CALLPTT.holding() && !stillShowsPhase('listening')) showPhase('listening')
   pushOrbLevel(level)
   CSW.level(level, Date.now())
 }
