@@ -88,6 +88,15 @@ test('"speak" is heard, stored once, remembered as heard, and played again witho
   expect(await phone.bubbles()).toEqual(['speak', 'One. Two.'])
 })
 
+test('a line slower than speech gives phrases, not syllables', async ({ cloud, phone, ear }) => {
+  cloud.faults.slowLine(35_000)
+  cloud.script((turn) => turn.speak({ sentences: [{ text: 'Slowly.', sound: level(0.3, 6000) }] }))
+  await phone.say('go')
+  const heardMs = async () => (await ear.heard()).reduce((sum, [, ms]) => sum + ms, 0)
+  await expect.poll(heardMs).toBeGreaterThan(5900)
+  expect((await ear.heard()).length).toBeLessThan(8)
+})
+
 test('files play in their order however they load, and what is broken is skipped', async ({ cloud, phone, ear }) => {
   const release = cloud.faults.http('/voice/slow.wav', { hang: true })
   const slow = cloud.me.files.get(voiceFile(cloud, level(0.1, 300)))

@@ -27,6 +27,8 @@ export interface Tape {
   sources: Set<AudioBufferSourceNode>
   /** Where on the audio clock the last scheduled piece ends. */
   endsAt: number
+  /** From a piece's arrival to its sound, at the start and after running dry. */
+  leadSec: number
   /** The first sentence of which some sound is missing here; infinite while none is. */
   lostFrom: number
   /** Files are decoded one after the other. */
@@ -34,10 +36,13 @@ export interface Tape {
 }
 
 /**
- * From a piece's arrival to its sound, at the start and after running dry. It covers a task of 80 ms while pieces come
- * just in time. What the piece has waited already, for a new context or for its file, counts towards it.
+ * The usual lead covers a task of 80 ms while pieces come just in time. What the piece has waited already, for a new
+ * context or for its file, counts towards it. Each time a sentence runs dry the lead grows, so that a line slower than
+ * speech gives phrases, and not syllables.
  */
 const LEAD_SEC = 0.12
+const LEAD_GROWTH = 3
+const MOST_LEAD_SEC = 2
 /** The page sees the audio clock a little late. */
 const LEAST_LEAD_SEC = 0.06
 /** Any closer to now, and the start may be missed. */
@@ -50,6 +55,7 @@ export function newTape(): Tape {
     nextIdx: 0,
     sources: new Set(),
     endsAt: 0,
+    leadSec: LEAD_SEC,
     lostFrom: Infinity,
     decChain: Promise.resolve(),
   }
@@ -129,9 +135,11 @@ function schedule(reply: LiveReply, piece: Piece, buffer: AudioBuffer): void {
   const index = reply.nextIdx
   const before = [...reply.sources].at(-1)
   const when = (now: number) => {
+    if (before && reply.endsAt >= now + MARGIN_SEC) return reply.endsAt
+    const ranDry = reply.bufs[index - 1]?.sentence === piece.sentence
+    if (ranDry) reply.leadSec = Math.min(LEAD_GROWTH * reply.leadSec, MOST_LEAD_SEC)
     const waitedSec = (performance.now() - piece.cameAt) / 1000
-    const goesOn = before && reply.endsAt >= now + MARGIN_SEC
-    return goesOn ? reply.endsAt : now + Math.max(LEAST_LEAD_SEC, LEAD_SEC - waitedSec)
+    return now + Math.max(LEAST_LEAD_SEC, reply.leadSec - waitedSec)
   }
   const begun = startSource(buffer, when, () => {
     if (begun) reply.sources.delete(begun.source)
