@@ -7,7 +7,7 @@ import type { ThreadId } from '@/wire/types'
 import { seenFrom } from './files'
 import { originOf } from './http/exchange'
 import type { Fields } from './service'
-import { announce, type Line, linesOf } from './socket/line'
+import { announce, type Instance, type Line, linesOf } from './socket/line'
 import { type Account, agentOfThread, type Entry, entriesOf, epochOf, threadNamed } from './store'
 import { stopThread } from './turns'
 import { forgetBackground } from './work/background'
@@ -32,11 +32,11 @@ export function sendRecentHistory(line: Line, thread: ThreadId): void {
   sendEntries(line, thread, entriesOf(line.account, thread).slice(-RECENT_ENTRIES))
 }
 
-/** Tells every device of new or changed entries; not of those that were deleted meanwhile. */
-export function announceEntries(account: Account, thread: ThreadId, entries: Entry[]): void {
+/** Tells every device, but the one that knows, of new or changed entries; not of those that were deleted meanwhile. */
+export function announceEntries(account: Account, thread: ThreadId, entries: Entry[], knows?: Instance): void {
   const stored = account.entries.filter((entry) => entries.includes(entry))
   if (stored.length === 0) return
-  for (const line of linesOf(account)) sendEntries(line, thread, stored)
+  for (const line of linesOf(account)) if (line.instance !== knows) sendEntries(line, thread, stored)
 }
 
 export function deleteEntry(account: Account, entry: Entry): void {

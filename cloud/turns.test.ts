@@ -7,7 +7,7 @@ const echo: Script = async (turn) => {
   turn.say(`re ${turn.text}`)
 }
 
-test('a line is acknowledged, answered and then announced; other devices hear the words only', async ({
+test('a line is acknowledged, answered and then announced; other devices have it before its answer', async ({
   cloud,
   client,
 }) => {
@@ -26,8 +26,9 @@ test('a line is acknowledged, answered and then announced; other devices hear th
     { type: 'history', reconcile: true, entries: [{ r: 'me', cmid: 'hi' }, { text: frames[3]?.text }] },
   ])
   const heard = await other.take()
-  expect(typesOf(heard)).toEqual(['task_log', 'cctext', 'history'])
-  expect(heard[1]).not.toHaveProperty('rs')
+  expect(typesOf(heard)).toEqual(['history', 'task_log', 'cctext', 'history'])
+  expect(heard[0]).toMatchObject({ reconcile: true, entries: [{ r: 'me', cmid: 'hi' }] })
+  expect(heard[2]).not.toHaveProperty('rs')
   expect(await stranger.take()).toEqual([])
 
   client.send({ type: 'reply_ack', ids: [cloud.me.entries[1]?.rid, 'unknown'] })
@@ -126,7 +127,8 @@ test('the steps of a stopped agent reach only devices that asked for work', asyn
     { entries: [{}, { work: {} }] },
     { cancelled: true },
   ])
-  expect(await plain.take('history')).toMatchObject([{ entries: [{ text: 'go' }] }])
+  const line = { entries: [{ text: 'go' }] }
+  expect(await plain.take('history')).toMatchObject([line, line])
 })
 
 test('a new conversation clears once, however often it is asked for', async ({ cloud, client }) => {

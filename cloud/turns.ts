@@ -78,6 +78,7 @@ export function acknowledge({ account, send }: Line, thread: ThreadId, cmid: str
 export function takeInput(account: Account, input: Input): void {
   const thread = input.entry.brain
   const desk = deskOf(account, thread)
+  announceEntries(account, thread, entriesOfInput(input), input.from)
 
   // An agent's own chores give way to a person.
   if (desk.turn?.inputs.length === 0) endTurn(desk.turn, 'stopped')

@@ -243,6 +243,17 @@ test('a double click on send does not stop the reply that it asked for', async (
   expect(cloud.journal.frames('barge_in')).toEqual([])
 })
 
+test('a device that only looks on has each line at once, in its place', async ({ cloud, phone, desktop }) => {
+  await desktop.open('assistant')
+  await busyThread(cloud, phone)
+  await desktop.bubble('Working.').waitFor()
+  for (const line of ['one', 'two']) await queue(phone, line)
+  await expect.poll(desktop.bubbles).toEqual(['wait', 'Working.', 'one', 'two'])
+  await cloud.skip(2 * NEXT_TURN_MS)
+  await expect.poll(desktop.bubbles).toEqual(cloud.texts('assistant'))
+  expect(await phone.bubbles()).toEqual(await desktop.bubbles())
+})
+
 test('a device that only looks on shows each turn while it runs, and no longer', async ({ cloud, phone, desktop }) => {
   cloud.script(async (turn) => {
     turn.think('Hm.')

@@ -18,6 +18,7 @@ import { FRAME } from '@/wire/frames'
 import type { Down, FrameHandlers, ThreadId } from '@/wire/types'
 import { deps } from './deps'
 import { _net, renderNews, renderThread } from './draw'
+import { noteLive } from './live-order'
 import { noteNewReply } from './new-reply'
 import { setThreadSig } from './paint'
 import { HS, hist, inOpenThread, isReadingBack, saveHist, setHist } from './store'
@@ -51,6 +52,9 @@ function onHistory(frame: HistoryFrame): void {
   const since = seenUpTo ?? (newestNumber(hist) || Infinity)
   const { changed, landed } = merge(frame)
   const news = landed.filter((entry) => !seqOf(entry) || seqOf(entry) > since)
+  // What another device says now came after all that this one has heard, though only the cloud's copies have a number.
+  if (frame.reconcile && landed.every(({ r }) => r === 'me'))
+    for (const entry of landed) if (!before.has(entry)) noteLive(entry)
   deps.onLanded(landed)
   void ackRenderedReplies(frame.entries)
   if (!frame.reconcile) showFullFrame(frame)
