@@ -277,6 +277,26 @@ test('a draft outlives the app, when that is ended in the background', async ({ 
   expect(await tracesOf(next, ['for atlas'])).toEqual([])
 })
 
+test('a draft outlives its tab beside one that stays, which keeps its own', async ({ phone }) => {
+  await phone.open('assistant')
+  const other = await phone.newTab('/')
+  await other.connected()
+  await other.open('assistant')
+  await phone.composer.fill('from the first')
+  await other.composer.fill('from the other')
+  await other.page.close({ runBeforeUnload: true })
+  await phone.reload()
+  await phone.connected()
+  await expect.poll(() => draft(phone)).toBe('from the first')
+
+  const next = await phone.newTab('/')
+  await next.connected()
+  await expect.poll(() => draft(next)).toBe('from the other')
+  const last = await phone.newTab('/')
+  await last.connected()
+  expect([await draft(last), await draft(phone)]).toEqual(['', 'from the first'])
+})
+
 test('three threads at once: each has in the end what was meant for it, once, and nothing else', async ({
   cloud,
   phone,

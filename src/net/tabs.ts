@@ -20,8 +20,16 @@ export function joinTabs(): void {
 }
 
 export async function otherTabLives(): Promise<boolean> {
+  return (await otherTabs()).length > 0
+}
+
+/** Their ids. */
+export async function otherTabs(): Promise<string[]> {
   const locks = await navigator.locks?.query().catch(() => undefined)
-  return Boolean(locks?.held?.some(({ name }) => name?.startsWith(PREFIX) && name !== PREFIX + TAB_ID))
+  const names = locks?.held?.map(({ name = '' }) => name) ?? []
+  return names
+    .filter((name) => name.startsWith(PREFIX) && name !== PREFIX + TAB_ID)
+    .map((name) => name.slice(PREFIX.length))
 }
 
 /** Runs `inherit` once that tab has ended, and in one of the remaining tabs at a time. */

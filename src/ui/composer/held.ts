@@ -7,7 +7,7 @@
 import { activeBrain } from '@/net/active-brain'
 import { backendToken } from '@/net/backend'
 import { local, session } from '@/net/storage'
-import { otherTabLives } from '@/net/tabs'
+import { otherTabs, TAB_ID } from '@/net/tabs'
 import { uKey } from '@/util/brain-id'
 import { asList, asRecord, asText, parseJson } from '@/util/read'
 import { clearTable, table } from '@/util/table'
@@ -185,24 +185,40 @@ export function keepForNextPage(): void {
   add(activeBrain, typed)
   forgetNextPage()
   if (edits.length === 0 && !Object.values(words).some(Boolean)) return
+  const kept = [tokenIdentity(backendToken()), words, edits]
+  session.setJson(WORDS_KEY, kept)
   // An app that the system has ended starts in a new tab.
-  for (const store of [session, local]) store.setJson(WORDS_KEY, [tokenIdentity(backendToken()), words, edits])
+  changeShelf((shelf) => {
+    shelf[TAB_ID] = kept
+  })
 }
 
-/** What another tab has kept since stays. */
-export function forgetNextPage(kept = session.get(WORDS_KEY)): void {
+export function forgetNextPage(): void {
   session.remove(WORDS_KEY)
-  if (local.get(WORDS_KEY) === kept) local.remove(WORDS_KEY)
+  changeShelf((shelf) => delete shelf[TAB_ID])
 }
 
 /** Once it is settled who is here. `resume` gets the queued lines that were being edited. */
 export async function takeFromLastPage(resume: (line: QueuedLine) => void): Promise<void> {
-  // What another tab has kept is its own.
-  const kept = session.get(WORDS_KEY) ?? ((await otherTabLives()) ? null : local.get(WORDS_KEY))
-  forgetNextPage(kept)
-  const [person, words, edits] = asList(parseJson(kept))
-  if (!person || person !== tokenIdentity(backendToken())) return
+  const own = session.get(WORDS_KEY)
+  session.remove(WORDS_KEY)
+  const living = own ? [] : [TAB_ID, ...(await otherTabs())]
+  const found = own ? [parseJson(own)] : []
+  // A new tab inherits from all that have ended. What a reloaded page has kept is here a second time.
+  changeShelf((shelf) => {
+    for (const [tab, kept] of Object.entries(shelf)) {
+      if (living.includes(tab) || (own && own !== JSON.stringify(kept))) continue
+      if (!own) found.push(kept)
+      delete shelf[tab]
+    }
+  })
   readField()
+  for (const kept of found) takeKept(asList(kept), resume)
+  showField()
+}
+
+function takeKept([person, words, edits]: unknown[], resume: (line: QueuedLine) => void): void {
+  if (!person || person !== tokenIdentity(backendToken())) return
   for (const [thread, text] of Object.entries(asRecord(words))) addDraft(heldIn(thread), asText(text))
   for (const left of asList(edits)) {
     const { line, words } = asRecord(left)
@@ -214,7 +230,15 @@ export async function takeFromLastPage(resume: (line: QueuedLine) => void): Prom
       resume(its.edit.line)
     }
   }
-  showField()
+}
+
+/** What the tabs of this device have kept, by tab. */
+function changeShelf(change: (shelf: Record<string, unknown>) => void): void {
+  const before = local.get(WORDS_KEY)
+  const shelf = asRecord(parseJson(before))
+  change(shelf)
+  if (Object.keys(shelf).length === 0) local.remove(WORDS_KEY)
+  else if (JSON.stringify(shelf) !== before) local.setJson(WORDS_KEY, shelf)
 }
 
 function heldIn(thread: ThreadId): Held {
