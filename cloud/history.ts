@@ -9,7 +9,7 @@ import { originOf } from './http/exchange'
 import type { Fields } from './service'
 import { announce, type Instance, type Line, linesOf } from './socket/line'
 import { type Account, agentOfThread, type Entry, entriesOf, epochOf, threadNamed } from './store'
-import { stopThread } from './turns'
+import { letGoOf, stopThread } from './turns'
 import { forgetBackground } from './work/background'
 
 const RECENT_ENTRIES = 50
@@ -44,6 +44,7 @@ export function deleteEntry(account: Account, entry: Entry): void {
   const mark = { brain, seq, ts }
   account.entries = account.entries.filter((other) => other !== entry)
   account.removed.push(mark)
+  letGoOf(account, entry)
   announce(account, { type: FRAME.HISTORY_REMOVED, removed: [mark], brain, resetEpoch: epochOf(account, brain) })
 }
 

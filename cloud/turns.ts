@@ -2,6 +2,7 @@
 
 import { textAsServerKeeps } from '@/util/kept-text'
 import { asNumber, asRecord, asText } from '@/util/read'
+import { queueOpResult } from '@/wire/builders'
 import { inputAck } from '@/wire/fields-input'
 import { FRAME } from '@/wire/frames'
 import type { Down, DownFrame, QuoteRef, ThreadId, WorkStep } from '@/wire/types'
@@ -104,6 +105,14 @@ export function stopThread(account: Account, thread: ThreadId): void {
   const entries = dropped.flatMap(entriesOfInput)
   if (turn) endTurn(turn, 'stopped', entries)
   else announceEntries(account, thread, entries)
+}
+
+/** The line was deleted: if it still waited for its turn, it gets none. */
+export function letGoOf(account: Account, { brain, cmid }: Entry): void {
+  const { queue } = deskOf(account, brain)
+  const at = queue.findIndex(({ entry }) => cmid && entry.cmid === cmid)
+  for (const { from } of at < 0 ? [] : queue.splice(at, 1))
+    tell(from, queueOpResult({ op: 'recall', brain, cmid, ok: true }))
 }
 
 /** As when the process dies: all work is gone, and nobody is told. */

@@ -243,15 +243,24 @@ test('a double click on send does not stop the reply that it asked for', async (
   expect(cloud.journal.frames('barge_in')).toEqual([])
 })
 
-test('a device that only looks on has each line at once, in its place', async ({ cloud, phone, desktop }) => {
+test('another device has each line at once, in its place, and what it deletes there is not answered', async ({
+  cloud,
+  phone,
+  desktop,
+}) => {
   await desktop.open('assistant')
   await busyThread(cloud, phone)
   await desktop.bubble('Working.').waitFor()
   for (const line of ['one', 'two']) await queue(phone, line)
   await expect.poll(desktop.bubbles).toEqual(['wait', 'Working.', 'one', 'two'])
+
+  await desktop.bubble('one').click({ button: 'right' })
+  await desktop.page.getByRole('menuitem', { name: 'Delete' }).click()
+  await desktop.page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click()
+  await expect.poll(phone.bubbles).toEqual(['wait', 'Working.', 'two'])
   await cloud.skip(2 * NEXT_TURN_MS)
-  await expect.poll(desktop.bubbles).toEqual(cloud.texts('assistant'))
-  expect(await phone.bubbles()).toEqual(await desktop.bubbles())
+  await expect.poll(desktop.bubbles).toEqual(['wait', 'Working.', 'two', 'Done.', 're: two'])
+  await expect.poll(phone.bubbles).toEqual(cloud.texts('assistant'))
 })
 
 test('a device that only looks on shows each turn while it runs, and no longer', async ({ cloud, phone, desktop }) => {
