@@ -126,6 +126,22 @@ test('a second account is added, the first stays remembered, and a tap brings it
   await expect.poll(() => phone.stored('tamsel_hist')).toContain('secret answer')
 })
 
+test('whoever goes back from a sign-in that takes its time stays who they are', async ({ phone, cloud }) => {
+  await openSettings(phone)
+  await phone.page.click('#acctSwitchAdd')
+  const answer = cloud.faults.http('/auth/login', { hang: true })
+  const answered = phone.page.waitForEvent('requestfinished', (request) => request.url().endsWith('/auth/login'))
+  await submitGate(phone, BOB)
+  await phone.page.keyboard.press('Escape')
+  await phone.page.locator('#authgate').waitFor({ state: 'hidden' })
+  answer()
+  await answered
+  await phone.page.evaluate(() => new Promise((idle) => requestAnimationFrame(() => requestIdleCallback(idle))))
+  await signedInAs(phone, ANN)
+  expect(await wipeRecord(phone)).toBeUndefined()
+  await addAccount(phone, BOB)
+})
+
 test('a switch that cannot be made leaves the current account as it is', async ({ phone, cloud }) => {
   await addAccount(phone, BOB)
   await openSettings(phone)

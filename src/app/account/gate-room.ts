@@ -56,6 +56,7 @@ export function wireAuth(): void {
     key.preventDefault()
     if (authView === 'authReset') reset.back.click()
     else if (authView === 'authMain') void gateBack()
+    else if (authView === 'authVerify' && !verify.later.hidden) enterApp()
   }
 
   authSetMode('login')

@@ -19,7 +19,7 @@ const MODES = {
   signup: { sub: 'auth.signup.sub', submit: 'auth.btn.signup', toggle: 'auth.to_login', fill: 'new-password' },
 } as const
 
-/** Only the reply to the latest submission is used. */
+/** Only the reply to the latest submission is used, and none once the person has gone back. */
 let submissions = 0
 
 export function authSetMode(mode: FormMode): void {
@@ -39,6 +39,13 @@ export function openEmptyForm(mode: FormMode): void {
   openAuthGate('authMain')
 }
 
+/** Whoever goes back stays who they are, however late the answer comes. */
+export function callOffSignIn(): void {
+  submissions++
+  setPendingVerify(null)
+  authViews().main.submit.disabled = false
+}
+
 export async function doAuthSubmit(): Promise<void> {
   const { main } = authViews()
   const { mode } = ACCT
@@ -49,7 +56,8 @@ export async function doAuthSubmit(): Promise<void> {
 
   const mine = ++submissions
   const samePerson = watchIdentity()
-  const isCurrent = () => mine === submissions && samePerson()
+  const stillWanted = () => mine === submissions
+  const isCurrent = () => stillWanted() && samePerson()
   setPendingVerify(null)
   // An earlier sign-in that still waits for the audio to stop must not overtake this one.
   beginTransition()
@@ -60,7 +68,7 @@ export async function doAuthSubmit(): Promise<void> {
   const reply = await authPost(`/auth/${mode}`, body, false).catch(() => null)
   if (!isCurrent()) return
   if (reply) {
-    const failure = await enterWith(reply, email, mode)
+    const failure = await enterWith(reply, email, mode, stillWanted)
     if (failure && isCurrent()) authMsg(failure, 'err')
   } else {
     authMsg(t('auth.err.network'), 'err')
@@ -70,7 +78,12 @@ export async function doAuthSubmit(): Promise<void> {
 }
 
 /** Goes where the reply leads, or gives the words for why it leads nowhere. */
-async function enterWith({ status, j }: AuthReply, typedEmail: string, mode: FormMode): Promise<string | undefined> {
+async function enterWith(
+  { status, j }: AuthReply,
+  typedEmail: string,
+  mode: FormMode,
+  stillWanted: () => boolean,
+): Promise<string | undefined> {
   const token = asText(j.token)
   const email = asText(j.email) || typedEmail
   const mustVerify = j.error === 'verify_required'
@@ -82,7 +95,8 @@ async function enterWith({ status, j }: AuthReply, typedEmail: string, mode: For
   }
   const verified = j.verified === true
   const asksForCode = mode === 'signup' || !verified
-  const committed = await authOnSession(token, { account: { email, verified }, keepGate: asksForCode })
+  const account = { email, verified }
+  const committed = await authOnSession(token, { account, keepGate: asksForCode, stillWanted })
   if (!committed) return t('err.not_connected_send')
   if (asksForCode) openVerify(email, j.emailSent)
 }

@@ -7,7 +7,7 @@ import { h } from '@/ui/dom'
 import { icon } from '@/ui/icon'
 import { hearOnceRead } from '@/ui/unasked'
 import { hasRemembered, otherAccounts } from './remembered'
-import { openEmptyForm } from './sign-in'
+import { callOffSignIn, openEmptyForm } from './sign-in'
 import { isLocalMode, isLoggedIn } from './state'
 import { forgetOnDevice, switchTo } from './switch'
 
@@ -62,6 +62,7 @@ export function gateBackable(): boolean {
 /** Back to the account that is still signed in, else to the pick view. False when there is neither. */
 export function gateBack(): boolean {
   if (!gateBackable()) return false
+  callOffSignIn()
   emptyAuthFields()
   if (isLoggedIn()) closeAuthGate()
   else openAuthGate('authPick')
