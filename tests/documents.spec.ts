@@ -45,6 +45,10 @@ test('every file opens in the app, or says why not and offers a way out', async 
   }
   await page.getByRole('button', { name: SYSTEM }).press('Enter')
   await expect.poll(() => downloads).toEqual(['prices.xlsx'])
+  await page.keyboard.press('Escape')
+  await chip(phone, 'cut.txt').click()
+  await page.getByRole('button', { name: SYSTEM }).press('Enter')
+  await expect.poll(() => downloads).toEqual(['prices.xlsx', 'cut.txt'])
 })
 
 test('of a long PDF only the pages near the view are drawn; a file that was closed never shows', async ({
@@ -86,10 +90,11 @@ test('of a long PDF only the pages near the view are drawn; a file that was clos
   await page.locator('.cosmosdoc-page').first().waitFor()
 })
 
-test('a page for which the memory does not suffice holds up no other', async ({ cloud, phone }) => {
+test('a page for which the memory does not suffice holds up no other, not even the first', async ({ cloud, phone }) => {
   const { page } = phone
-  const [first, ...others] = String(longPdf(3).bytes).split('595 842')
-  cloud.show('assistant', file('square.pdf', PDF, `${first}595 842${others.shift()}595 595${others.join('595 842')}`))
+  let at = 0
+  const squares = String(longPdf(4).bytes).replaceAll('595 842', (size) => (at++ % 3 ? size : '595 595'))
+  cloud.show('assistant', file('square.pdf', PDF, squares))
   await page.evaluate(() => {
     const { getContext } = HTMLCanvasElement.prototype
     const refusing = function (this: HTMLCanvasElement, ...wish: Parameters<typeof getContext>) {

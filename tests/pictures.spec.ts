@@ -2,7 +2,7 @@
 
 import { readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
-import { chip, file, picture } from './support/files'
+import { chip, file, pick, picture } from './support/files'
 import { expect, test } from './support/journey'
 
 type Finger = [x: number, y: number]
@@ -134,13 +134,18 @@ test('a film plays in its bubble; one that is broken keeps its player', async ({
     ])
 })
 
-test('a picture that does not come says why; a receipt stands above its reply', async ({ cloud, phone }) => {
+test('a picture that does not show says why, and one that is there can be had; a receipt stands above its reply', async ({
+  cloud,
+  phone,
+}) => {
+  const { page } = phone
+  cloud.show('assistant', file('photo.heic', 'image/heic'))
   const [gone, locked, away] = ['gone', 'locked', 'away'].map(
     (name) => cloud.show('assistant', picture(name, 1, 1)).url,
   )
   cloud.faults.media({ missing: gone, gone: true })
   cloud.faults.http(String(locked), { status: 401 })
-  cloud.faults.http(String(away), { status: 503 })
+  const comeBack = cloud.faults.http(String(away), { status: 503 })
   cloud.say('assistant', { text: '', receipts: [{ k: 'constructor', t: 'unknown' }] })
   cloud.say('assistant', {
     text: '',
@@ -151,16 +156,25 @@ test('a picture that does not come says why; a receipt stands above its reply', 
   })
   await phone.open('assistant')
   await expect
-    .poll(() => phone.page.locator('#log > :is(.bubble, .rcpt)').allTextContents())
+    .poll(() => page.locator('#log > :is(.bubble, .rcpt)').allTextContents())
     .toEqual([
+      '🖼️ photo.heic',
       '📄 gone · This one is no longer available.',
       '📄 locked · Sign in again to view',
       '📄 away · Cannot fetch it right now.',
       '✓Remembered: tea',
     ])
 
-  // One that has only just come keeps its link.
+  comeBack()
+  cloud.faults.drop()
+  await page.getByAltText('away').waitFor()
+
   cloud.script((turn) => turn.sendFile(file('fresh.png', 'image/png')))
+  await pick(phone, file('mine.heic', 'image/heic'))
   await phone.say('Another')
-  await chip(phone, 'fresh.png').waitFor()
+  await chip(phone, 'mine.heic').waitFor()
+  await chip(phone, 'fresh.png').click()
+  await page.locator('.cosmosdoc-card', { hasText: 'This device cannot preview this kind of file' }).waitFor()
+  const [download] = await Promise.all([page.waitForEvent('download'), page.click('.cosmosdoc-open.live')])
+  expect(download.suggestedFilename()).toBe('fresh.png')
 })

@@ -6,6 +6,7 @@ import { activeBrain, clearBrainData, RESET_EPOCH_KEY, resetEpochByBrain, switch
 import { askNotifyOnce, resubscribePushOnce } from '@/app/web-push'
 import { local } from '@/net/storage'
 import { noteDashFrame } from '@/ui/dash-pull'
+import { fetchPicturesAgain } from '@/ui/incoming-file'
 import { syncMeTab } from '@/ui/metab'
 import { syncSendMode } from '@/ui/reply-stop'
 import { currentTab } from '@/ui/tabnav'
@@ -92,6 +93,7 @@ function retryWhatWaitedForTheLine(): void {
   sendUnsentLang()
   askAgainForTexts()
   fetchRoomsAhead()
+  fetchPicturesAgain()
 }
 
 function takeRoster(dash: Dashboard, rows: AgentRow[]): void {

@@ -65,11 +65,8 @@ export function createDocPane(onClose: () => void) {
     })
 
     try {
-      if (kind === 'text' || kind === 'pdf') await fetchAndFill()
-      else {
-        end('card', {}, card, cardWhy, wayOut)
-        if (inNativeShell()) await quickLook()
-      }
+      if (kind === 'video' || kind === 'opaque') await offer()
+      else await fetchAndFill()
     } catch (error) {
       fail(error)
     }
@@ -85,19 +82,25 @@ export function createDocPane(onClose: () => void) {
     /** Pages that were drawn before stay. */
     function fail(error: unknown): void {
       if (!signal.aborted) console.warn('[doc]', error)
-      end('blocked', { reason: 'decode' }, pages.querySelector('canvas') !== null && pages, lines.err, wayOut)
+      end('blocked', { reason: 'decode' }, pages.hasChildNodes() && pages, lines.err, wayOut)
+    }
+
+    async function offer(): Promise<void> {
+      end('card', {}, card, cardWhy, wayOut)
+      if (inNativeShell()) await quickLook()
     }
 
     async function fetchAndFill(): Promise<void> {
       showOnly(root, lines.loading)
       const blob = await fetchMediaDoc(url)
       if (typeof blob === 'string') return end('blocked', { reason: blob }, lines[blob], blob === 'err' && wayOut)
+      if (kind === 'image') return offer()
       const beginning = await blob.slice(0, kind === 'text' ? TEXT_MAX_BYTES : PDF_MAGIC.length).text()
       if (signal.aborted) return
 
       if (kind === 'text') {
         text.textContent = beginning
-        end('text', { chars: beginning.length }, text, blob.size > TEXT_MAX_BYTES && lines.truncated)
+        end('text', { chars: beginning.length }, text, saveKey, blob.size > TEXT_MAX_BYTES && lines.truncated)
         text.scrollTo(0, 0)
       } else if (beginning !== PDF_MAGIC) end('card', { why: 'not-pdf-bytes' }, card, lines.notpdf, wayOut)
       else {

@@ -34,16 +34,18 @@ export function initFilePreview(log: HTMLElement): void {
 /** `tapped` is a picture, a chip or a Run key. */
 export function openTapped(tapped: HTMLElement): void {
   const chip = tapped.matches('.filerun') ? tapped.previousElementSibling : tapped
-  if (tapped instanceof HTMLImageElement && tapped.src) view(tapped)
+  if (tapped instanceof HTMLImageElement && tapped.src) withRoom(import('./viewer'), (room) => room.openViewer(tapped))
   if (!(chip instanceof HTMLAnchorElement) || chip.matches('.dead')) return
   const item = fileItemOf(chip)
   if (chip !== tapped) run(chip)
-  else if (item.kind === 'image' && item.url) view(item)
-  else withRoom(import('./filepreview/host'), (room) => room.openDocument(item))
+  else if (item.kind === 'image' && item.url) {
+    withRoom(import('./viewer'), (room) => room.openViewer(item, () => openDocument(item)))
+  } else openDocument(item)
 }
 
-function view(picture: HTMLImageElement | FileItem): void {
-  withRoom(import('./viewer'), (room) => room.openViewer(picture))
+/** Of a picture, which the viewer could not show, it says why. */
+function openDocument(item: FileItem): void {
+  withRoom(import('./filepreview/host'), (room) => room.openDocument(item))
 }
 
 function run(chip: HTMLAnchorElement): void {

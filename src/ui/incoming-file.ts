@@ -1,11 +1,13 @@
 /** Pictures, films and files in the log. Their addresses are put onto our own service first, whatever a frame named. */
 
 import { type MessageKey, t } from '@/i18n'
+import { connEpoch } from '@/net/conn-epoch'
 import { fetchMediaBytes, setMediaSrc } from '@/net/media-src'
 import { safeRelayUrl } from '@/net/relay-url'
 import { fileTypeIcon } from '@/util/file-icon'
 import { entryUrls, type HistEntry } from '@/util/hist-entry'
 import { isSvgSrc } from '@/util/misc'
+import { onWipe } from '@/util/wipe'
 import { bubble, scrollBottomIfPinned } from './bubble'
 import { type Child, h } from './dom'
 import { watchLateHeight } from './hist-tools'
@@ -16,6 +18,10 @@ type Described = Pick<HistEntry, 'kind' | 'url' | 'name' | 'mime'>
 const DIRECTION_OVERRIDES = /[\u202a-\u202e\u2066-\u2069]/g
 
 let atHand: { url: string; el?: HTMLElement } | undefined
+/** Films that failed, the lines of pictures that nothing answered for, and the connection that stood then. */
+const unanswered = new Map<HTMLElement, { entry: HistEntry; epoch: number }>()
+
+onWipe('what the log has drawn', () => unanswered.clear())
 
 export function mediaBubble(entry: HistEntry): HTMLElement {
   const el = bubble(entry.r === 'me' ? 'me' : 'cc')
@@ -30,6 +36,15 @@ export function withMediaAtHand(url: string, el: HTMLElement | undefined, draw: 
   atHand = { url, el }
   draw()
   atHand = undefined
+}
+
+/** The line carries. What failed on an earlier one has another chance. */
+export function fetchPicturesAgain(): void {
+  for (const [line, { entry, epoch }] of unanswered) {
+    if (epoch === connEpoch) continue
+    unanswered.delete(line)
+    if (line.isConnected) line.replaceWith(attachment(entry))
+  }
 }
 
 /** A picture or a film, still without its source. */
@@ -62,15 +77,21 @@ export function fileLabel(name: string, mime = ''): Child[] {
 function attachment(entry: HistEntry): HTMLElement {
   const url = safeRelayUrl(entry.url || entryUrls(entry)[0])
   if (entry.kind === 'file' || !url) return fileChip(entry, url)
+  // What has only just been sent is there: it may be of a kind that this engine cannot draw.
+  const justCame = entry.seq === undefined
+  const watch = (el: HTMLElement) =>
+    el.addEventListener('error', () => {
+      if (entry.kind === 'video') unanswered.set(el, { entry, epoch: connEpoch })
+      else if (justCame) el.replaceWith(fileChip(entry, url))
+      else void deadMediaLine(el, url, entry)
+    })
   if (atHand?.el?.matches('.media') && atHand.url === entry.url) {
     atHand.el.dataset.srcUrl = url
+    watch(atHand.el)
     return atHand.el
   }
   const media = mediaElement({ ...entry, url })
-  // What the assistant has only just sent keeps its link: it may be of a kind that this engine cannot draw.
-  const justCame = entry.r !== 'me' && entry.seq === undefined
-  const replace = () => (justCame ? media.replaceWith(fileChip(entry, url)) : void deadMediaLine(media, url, entry))
-  if (entry.kind === 'image') media.addEventListener('error', replace)
+  watch(media)
   markComing(media)
   setMediaSrc(media, url)
   return media
@@ -90,13 +111,20 @@ function fileChip({ name = '', mime = '' }: Described, url: string): HTMLElement
   return h('a', { class: 'filechip', 'data-mime': mime, ...link }, ...fileLabel(name || t('file.default'), mime))
 }
 
-/** A picture that did not load becomes its name and the reason. What was not answered is never told as gone. */
-async function deadMediaLine(img: HTMLElement, url: string, { name }: Described): Promise<void> {
+/**
+ * A picture that did not load becomes its name and the reason. What was not answered is never told as gone, and what
+ * is there after all keeps its link.
+ */
+async function deadMediaLine(img: HTMLElement, url: string, entry: HistEntry): Promise<void> {
   const reason = h('span', null, t('media.unreachable'))
   const tell = (key: MessageKey) => reason.replaceChildren(t(key))
-  const named = h('bdi', null, plainName(name || t('file.default')))
-  img.replaceWith(h('div', { class: 'filechip dead' }, '📄 ', named, ' · ', reason))
+  const named = h('bdi', null, plainName(entry.name || t('file.default')))
+  const line = h('div', { class: 'filechip dead' }, '📄 ', named, ' · ', reason)
+  img.replaceWith(line)
+  unanswered.set(line, { entry, epoch: connEpoch })
   const status = (await fetchMediaBytes(url, { method: 'HEAD', credentials: 'include' }).catch(() => undefined))?.status
+  if (status && status < 500) unanswered.delete(line)
+  if (status === 200) line.replaceWith(fileChip(entry, url))
   if (status === 404 || status === 410) tell('media.gone')
   if (status === 401 || status === 403) tell('media.relogin')
 }

@@ -15,6 +15,8 @@ export function initViewerSave(layer: HTMLElement, img: HTMLImageElement): void 
   const bar = h('div', { class: 'cosmos-saveaction' }, key)
   let timer = 0
   let saving = false
+  // The engine's own menu is the way to save where there is no shell; here it would be a second one.
+  layer.style.setProperty('-webkit-touch-callout', 'none')
 
   layer.addEventListener('pointerdown', (press) => {
     if (press.button !== 0 || closestTo(press, '.cosmos-saveaction')) return

@@ -11,7 +11,6 @@ import { h } from './dom'
 import { icon } from './icon'
 import { fullSrcOf } from './incoming-file'
 import { withRoom } from './lazy'
-import { toast } from './notify'
 import { createGallery, type Slide } from './viewer/gallery'
 import { watchGestures } from './viewer/gestures'
 
@@ -19,8 +18,11 @@ let close: (() => void) | undefined
 
 onWipe('viewers', closeViewer)
 
-/** A picture of the log opens with all the others behind it; a bare address opens alone. */
-export function openViewer(picture: HTMLImageElement | { url: string; name: string }): void {
+/**
+ * A picture of the log opens with all the others behind it; a bare address opens alone. `onFailure` follows when that
+ * did not come or cannot be drawn, and the viewer has closed again.
+ */
+export function openViewer(picture: HTMLImageElement | { url: string; name: string }, onFailure?: () => void): void {
   closeViewer()
   const img = h('img', { id: 'viewerImg', draggable: 'false' })
   const closeKey = h('button', { id: 'viewerClose', class: 'x iconbtn', 'aria-label': t('common.close') }, icon('x'))
@@ -44,6 +46,7 @@ export function openViewer(picture: HTMLImageElement | { url: string; name: stri
   })
   // A device that was turned starts again at 1×.
   window.addEventListener('resize', gestures.reset, { signal })
+  if (onFailure) slides[at]?.thumbnail?.addEventListener('error', fail, { signal })
   if (inNativeShell())
     withRoom(
       import('./viewer-save'),
@@ -57,6 +60,11 @@ export function openViewer(picture: HTMLImageElement | { url: string; name: stri
     layer.remove()
     letGo()
   }
+
+  function fail(): void {
+    closeViewer()
+    onFailure?.()
+  }
 }
 
 export function closeViewer(): void {
@@ -69,7 +77,6 @@ function slidesAround(picture: Parameters<typeof openViewer>[0]): { slides: Slid
   if (!(picture instanceof HTMLImageElement)) {
     // Inside a shell the address alone gives nothing: the bytes come with the token.
     const standIn = h('img', { class: isSvgSrc(picture.url) && 'isvg', alt: picture.name })
-    standIn.addEventListener('error', () => close && toast(t('media.unreachable')))
     setMediaSrc(standIn, picture.url)
     return slidesAround(standIn)
   }

@@ -18,7 +18,7 @@ const NEAR = '100% 0px'
 let failedLoads = 0
 
 /**
- * Fills `list` until `signal` ends it. Resolves once the first page is drawn, and says whether the end is cut off, or
+ * Fills `list` until `signal` ends it. Resolves once a page is drawn, and says whether the end is cut off, or
  * pages are missing because the file is damaged. A page that fails later goes to `onFailure`.
  */
 export async function drawPages(
@@ -42,15 +42,13 @@ export async function drawPages(
   signal.throwIfAborted()
 
   const sheets = found.flatMap((page) => (page.status === 'fulfilled' ? sheetFor(page.value, doc.numPages) : []))
-  const [first] = sheets
-  if (!first) throw new Error('No page can be read')
-  const near = new Set<Element>([first.el])
+  const near = new Set<Element>()
   list.replaceChildren(...sheets.map(({ el }) => el))
   list.scrollTo(0, 0)
   let isAsked = false
   watchZoom(list, sheets, signal, redraw)
   document.addEventListener('selectionchange', redraw, { signal })
-  let drawing = fillSheet(library, first, placeOf)
+  let drawing = begin()
   await drawing
   signal.throwIfAborted()
 
@@ -60,8 +58,24 @@ export async function drawPages(
     watch.disconnect()
     sheets.forEach(blankSheet)
   })
-  if (sheets.length < count) return 'damaged'
+  if (sheets.length < count || !sheets[0]?.canvas) return 'damaged'
   return doc.numPages > count ? 'cut' : 'whole'
+
+  /** A page that cannot be drawn hides none that can. */
+  async function begin(): Promise<void> {
+    let why: unknown
+    for (const sheet of sheets) {
+      near.add(sheet.el)
+      try {
+        return await fillSheet(library, sheet, placeOf)
+      } catch (error) {
+        signal.throwIfAborted()
+        why = error
+      }
+    }
+    list.replaceChildren()
+    throw why ?? new Error('No page can be read')
+  }
 
   function onScroll(changes: IntersectionObserverEntry[]): void {
     for (const { target, isIntersecting } of changes) {
