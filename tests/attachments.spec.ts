@@ -1,5 +1,6 @@
 /** Sending files, and the composer's menus. */
 
+import { fileURLToPath } from 'node:url'
 import type { Locator } from 'playwright-core'
 import { UPLOAD_MAX_BYTES } from '@/util/upload-rules'
 import { ASSISTANT_SKILLS } from '../cloud/demo/skills'
@@ -58,6 +59,27 @@ test('photos go out with a line, to the thread in which they were picked', async
   const desktop = await device({ size: 'desktop' })
   await desktop.open('assistant')
   await expect.poll(() => widthOf(desktop.page.getByAltText('b.png'))).toBe(1800)
+})
+
+test('a file that is dropped goes into the tray, and never takes the place of the app', async ({ desktop }) => {
+  const { page, context } = desktop
+  const protocol = await context.newCDPSession(page)
+  async function drop(name: string): Promise<void> {
+    const files = [fileURLToPath(new URL(`support/${name}`, import.meta.url)), import.meta.dirname]
+    const data = { items: [], files, dragOperationsMask: 1 }
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+      await protocol.send('Input.dispatchDragEvent', { type, x: 600, y: 300, data })
+    }
+  }
+  await desktop.open('assistant')
+  await drop('film.webm')
+  await expect.poll(() => tray(desktop)).toEqual(['film.webm'])
+  await page.click('#backtolist')
+  await page.click('.tabnav-btn[data-tab="me"]')
+  await drop('speech.wav')
+  await page.click('.tabnav-btn[data-tab="chat"]')
+  await desktop.open('assistant')
+  expect([await tray(desktop), context.pages()]).toEqual([['film.webm'], [page]])
 })
 
 test('files go with the words that were held to talk, also when another chat is opened meanwhile', async ({

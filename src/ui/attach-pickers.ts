@@ -1,4 +1,7 @@
-/** The ways into the tray: the file chooser, a pasted picture, and the shell's sheet of library, camera and files. */
+/**
+ * The ways into the tray: the file chooser, a pasted picture, files that are dropped, and the shell's sheet of library,
+ * camera and files.
+ */
 
 import { t } from '@/i18n'
 import { uplinkBrain } from '@/net/active-brain'
@@ -6,11 +9,13 @@ import { watchIdentity } from '@/util/identity'
 import { imgFromPaste } from '@/util/misc'
 import { asList, asRecord, asText, isRecord, messageOf } from '@/util/read'
 import type { ThreadId } from '@/wire/types'
+import { isInSight } from './composer'
 import { setError, toast } from './notify'
 import { MAX_N, stageFile, stageFor, tooBigForUpload, UPLOAD_MAX_MB } from './staged'
 
 export interface AttachDeps {
   ta: HTMLTextAreaElement
+  compose: HTMLElement
   attachBtn: HTMLElement
   fileInput: HTMLInputElement
   /** The shell's own picker. It gives no promise while the native surface is not live. */
@@ -44,6 +49,8 @@ export function initAttach(given: AttachDeps): void {
     paste.preventDefault()
     stageFile(picture)
   })
+  window.addEventListener('dragover', onDrag)
+  window.addEventListener('drop', onDrag)
 }
 
 /** Within the tap: an iPhone opens its chooser at no other time. A running call is left alone. */
@@ -65,6 +72,19 @@ export function openAttachmentPicker(): void {
     (error) =>
       samePerson() && setError(/25 ?MB|too_large/i.test(messageOf(error)) ? tooBig() : t('attach.upload_fail')),
   )
+}
+
+/** Left to the browser, a dropped file takes the place of the app. */
+function onDrag(event: DragEvent): void {
+  const { dataTransfer, type } = event
+  if (!dataTransfer?.types.includes('Files')) return
+  event.preventDefault()
+  if (!isInSight(deps.compose)) dataTransfer.dropEffect = 'none'
+  else if (type === 'drop') {
+    // A folder comes as a file that cannot be read.
+    const items = [...dataTransfer.items].filter((item) => !item.webkitGetAsEntry()?.isDirectory)
+    stageFile(...items.flatMap((item) => item.getAsFile() ?? []))
+  }
 }
 
 function stagePicked({ attachments, tooLarge }: Record<string, unknown>, thread: ThreadId): void {

@@ -52,7 +52,7 @@ export function initComposer({ ta, sendBtn, onSend, onEscape, enterIsTaken }: Co
 }
 
 /** Not every engine takes the focus away from a field that has gone, or that a dialog covers. */
-function isInSight(el: HTMLElement): boolean {
+export function isInSight(el: HTMLElement): boolean {
   return el.getClientRects().length > 0 && !el.closest('[inert]')
 }
 

@@ -24,7 +24,7 @@ staged.initStaged({
   beginSend: nothing,
   pushHist: nothing,
 })
-initAttach({ ta, attachBtn: h('button'), fileInput: h('input'), pickAttachments })
+initAttach({ ta, compose, attachBtn: h('button'), fileInput: h('input'), pickAttachments })
 
 beforeEach(() => {
   staged.clearStaged()

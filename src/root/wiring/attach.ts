@@ -53,7 +53,13 @@ export function wire(): void {
     beginSend,
     pushHist: stagedHistoryWriter(() => hist, addLive, urlTail),
   })
-  initAttach({ ta, attachBtn, fileInput, pickAttachments: (labels) => nativeChat.now?.pickAttachments(labels) })
+  initAttach({
+    ta,
+    compose: composeEl,
+    attachBtn,
+    fileInput,
+    pickAttachments: (labels) => nativeChat.now?.pickAttachments(labels),
+  })
 
   initSlashMenu({ ta, menu, onFill: (text) => nativeChat.now?.fillNativeComposer(text) ?? false, getSkills })
   plusMenu = initPlusMenu({ plusBtn, attachBtn })

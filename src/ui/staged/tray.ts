@@ -154,7 +154,7 @@ export function renderStaged(): void {
   const shown = tray.map(cellOf)
   // Put back in its place, a cell would lose the focus.
   if (shown.length !== attachPrev.childElementCount - 1 || shown.some((cell, at) => cell !== attachPrev.children[at])) {
-    const count = h('span', { class: 'attachcount', dir: 'ltr' }, `${tray.length}/${MAX_N}`)
+    const count = h('span', { class: 'attachcount' }, `${tray.length}/${MAX_N}`)
     attachPrev.replaceChildren(...(tray.length > 0 ? [...shown, count] : []))
   }
   attachPrev.hidden = tray.length === 0
