@@ -68,7 +68,7 @@ test.for(DEPARTURES)(
 
 test.for(DEPARTURES.slice(0, 4))(
   'after %s the assistant’s thread is whole',
-  async ([where, away], { cloud, phone, desktop }) => {
+  async ([, away], { cloud, phone, desktop }) => {
     const both = [phone, desktop]
     const spoken = 'One thing first. Then another. And that is all.'
     cloud.background({ agentId: 'juno', kind: 'team', name: 'Figures' })
@@ -93,9 +93,7 @@ test.for(DEPARTURES.slice(0, 4))(
     await desktop.page.getByRole('button', { name: 'Confirm stop' }).click()
     await desktop.page.getByText('Stopped 1 tasks').waitFor()
     await away.comeBack(phone, 'assistant')
-    // The result is told once. Who missed it learns from the key that there is nothing left to decide.
-    if (where === 'a tunnel') await phone.page.getByRole('button', { name: 'Confirm stop' }).click()
-    await phone.page.getByText(/Stopped 1 tasks|no longer valid/).waitFor()
+    await phone.page.getByText('Stopped 1 tasks').waitFor()
     cloud.say('assistant', 'What else?')
     await phone.bubble('What else?').waitFor()
     const [last, card] = await phone.page
@@ -103,7 +101,7 @@ test.for(DEPARTURES.slice(0, 4))(
       .allTextContents()
       .then((texts) => texts.reverse())
     expect(last).toContain('What else?')
-    expect(card).toMatch(/Stopped 1 tasks|no longer valid/)
+    expect(card).toContain('Stopped 1 tasks')
   },
 )
 
