@@ -175,6 +175,21 @@ test('forgetting an account calls off the switch to it', async ({ phone, cloud }
   expect(await phone.stored(REMEMBERED)).not.toContain(ANN)
 })
 
+test('a switch that takes too long does not pull anybody out of a conversation', async ({ phone, cloud }) => {
+  await addAccount(phone, BOB)
+  await openSettings(phone)
+  await expect.poll(() => phone.stored(REMEMBERED)).toContain(BOB)
+  const answer = cloud.faults.http('/auth/me', { hang: true })
+  await rowOf(phone, ANN).getByText(ANN).click()
+  await phone.page.click('#tabpane-me .setpg-back')
+  await phone.open('assistant')
+  await phone.composer.fill('half a thought')
+  answer()
+  await expect.poll(phone.toast).toBe("Couldn't switch.")
+  await signedInAs(phone, BOB)
+  expect(await phone.composer.inputValue()).toBe('half a thought')
+})
+
 test('a sign-in on the standalone page never draws the last person’s chats', async ({ phone, cloud }) => {
   const secrets = await liveAsAnn(phone, cloud)
   await phone.page.addInitScript(() => {

@@ -12,6 +12,7 @@ export type AuthView = 'authMain' | 'authVerify' | 'authReset' | 'authPick'
 export let authView: AuthView | null = null
 
 let listener: ((view: AuthView | null) => void) | undefined
+let leave: (() => void) | undefined
 let releaseDialog: (() => void) | undefined
 
 export function isAuthGateOpen(): boolean {
@@ -22,7 +23,7 @@ export function isAuthGateOpen(): boolean {
 export function openAuthGate(view: AuthView = 'authMain'): void {
   const gate = byId('authgate')
   gate.classList.add('show')
-  releaseDialog ??= holdDialog(gate)
+  releaseDialog ??= holdDialog(gate, () => leave?.())
   show(view)
 }
 
@@ -44,9 +45,13 @@ export function authMsg(text: string, kind?: 'err' | 'ok'): void {
   line.className = kind ? `authmsg ${kind}` : 'authmsg'
 }
 
-/** Sets the one listener, which draws the views. They may come after the gate opened, so it is told at once. */
-export function onAuthView(draw: (view: AuthView | null) => void): void {
+/**
+ * Sets the one listener, which draws the views. They may come after the gate opened, so it is told at once. `onEscape`
+ * takes a step back, where there is one.
+ */
+export function onAuthView(draw: (view: AuthView | null) => void, onEscape: () => void): void {
   listener = draw
+  leave = onEscape
   draw(authView)
 }
 

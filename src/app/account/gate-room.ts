@@ -3,7 +3,7 @@
 import { doGoogle, doRequestReset, doResend, dropGoogleOnNative, initAuthActions } from '@/ui/auth-actions'
 import { authView, onAuthView, openAuthGate } from '@/ui/auth-gate'
 import { authViews, showAuthView } from '@/ui/auth-views'
-import { byId, isComposing, isEnter } from '@/ui/dom'
+import { isEnter } from '@/ui/dom'
 import { isRemember, setRemember } from './remembered'
 import { authSetMode, doAuthSubmit, type FormMode, openEmptyForm } from './sign-in'
 import { ACCT, onAccountChange, pendingVerify } from './state'
@@ -50,15 +50,6 @@ export function wireAuth(): void {
   onSubmit(reset.el, doRequestReset)
   reset.back.onclick = () => openAuthGate('authMain')
 
-  byId('authgate').onkeydown = (key) => {
-    if (key.key !== 'Escape' || key.defaultPrevented || isComposing(key)) return
-    // The settings may lie below, and would take it, too.
-    key.preventDefault()
-    if (authView === 'authReset') reset.back.click()
-    else if (authView === 'authMain') void gateBack()
-    else if (authView === 'authVerify' && !verify.later.hidden) enterApp()
-  }
-
   authSetMode('login')
   onAccountChange(renderAccountSwitch)
   onAuthView((view) => {
@@ -66,7 +57,13 @@ export function wireAuth(): void {
     // It names an address, which must not wait in the page for the next person.
     if (view !== 'authVerify') verify.sub.textContent = ''
     noteGateView(view)
-  })
+  }, stepBack)
+
+  function stepBack(): void {
+    if (authView === 'authReset') openAuthGate('authMain')
+    else if (authView === 'authMain') void gateBack()
+    else if (authView === 'authVerify' && !verify.later.hidden) enterApp()
+  }
 }
 
 /** What was typed into a shell's own form goes through ours. */

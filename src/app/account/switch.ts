@@ -14,6 +14,7 @@ import { setRowBusy } from '@/ui/account-rows'
 import { authMsg, isAuthGateOpen } from '@/ui/auth-gate'
 import { authViews } from '@/ui/auth-views'
 import { toast } from '@/ui/notify'
+import { chatOpen, currentTab } from '@/ui/tabnav'
 import { attemptAsync } from '@/util/attempt'
 import { watchIdentity } from '@/util/identity'
 import { asText } from '@/util/read'
@@ -52,13 +53,17 @@ async function probeAndCommit(account: RememberedAccount): Promise<void> {
 
   const reply = await authPostAs('/auth/me', {}, token).catch(() => null)
   if (!samePerson() || !nothingBegan() || !stillWanted()) return
+  if (isTalking()) return sayFailed()
   if (reply && isRefused(reply, account)) return askForPassword(account)
   if (reply?.status !== 200 || reply.j.ok !== true) return sayFailed()
 
   const renewed = renewedToken(reply.j, token)
   if (renewAccountToken(account, token, renewed)) token = renewed
   const email = asText(reply.j.email)
-  const commit = authOnSession(token, { account: { email, verified: Boolean(reply.j.verified) }, stillWanted })
+  const commit = authOnSession(token, {
+    account: { email, verified: Boolean(reply.j.verified) },
+    stillWanted: () => stillWanted() && !isTalking(),
+  })
   const nothingTookOver = watchTransition()
   if (await commit.catch(() => false)) say(t('acct.switch.done', { email }), NOTICE_MS, 'ok')
   else if (nothingTookOver() && stillWanted()) sayFailed()
@@ -78,6 +83,11 @@ function askForPassword(account: RememberedAccount): void {
   main.email.value = email
   main.password.focus()
   authMsg(t(deps.NCI.formFills() ? 'acct.switch.relogin' : 'acct.switch.relogin_full', { email }))
+}
+
+/** Somebody who has gone on into a conversation would write half of it as another person. */
+function isTalking(): boolean {
+  return !isAuthGateOpen() && currentTab() === 'chat' && chatOpen()
 }
 
 function sayFailed(): void {

@@ -3,7 +3,7 @@
 import { t } from '@/i18n'
 import { type AuthReply, authPost, authPostAs } from '@/net/auth-api'
 import { authErr } from '@/net/auth-err'
-import { authMsg, openAuthGate } from '@/ui/auth-gate'
+import { authMsg, authView, openAuthGate } from '@/ui/auth-gate'
 import { authViews } from '@/ui/auth-views'
 import { showVerifyExit } from '@/ui/verify-exit'
 import { CODE_DIGITS, codeDigits } from '@/util/credentials'
@@ -81,7 +81,8 @@ async function showOutcome(reply: AuthReply | null, holder: VerifyOnly | null): 
     setAccount(account)
   }
   authMsg(t('auth.verify.done'), 'ok')
-  armPending('verified', DONE_SHOWN_MS, enterApp)
+  // Whoever did not wait may be signing in to another account by now.
+  armPending('verified', DONE_SHOWN_MS, () => authView === 'authVerify' && enterApp())
 }
 
 /** A verify-only token opens nothing, so it has no "later"; its way out is another account. */
