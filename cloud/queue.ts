@@ -25,14 +25,18 @@ export function changeQueue({ account, send }: Line, op: Result['op'], frame: Fi
     refuse(handedIn.some(({ entry }) => entry.cmid === cmid) ? 'handed' : 'not_queued')
     return
   }
-  if (op === 'edit' && (input.files || !text)) {
-    refuse(input.files ? 'not_editable' : 'bad_frame')
+  const hasFiles = Boolean(input.files?.length)
+  if (op === 'edit' && (hasFiles || !text)) {
+    refuse(hasFiles ? 'not_editable' : 'bad_frame')
     return
   }
 
   const at = account.clock.now()
-  if (op === 'edit') input.entry.edited = { text, at }
-  else queue.splice(queue.indexOf(input), 1)
+  if (op === 'edit') {
+    input.entry.edited = { text, at }
+    // What was spoken no longer counts.
+    delete input.recording
+  } else queue.splice(queue.indexOf(input), 1)
   if (op === 'recall') input.entry.recalled = at
   if (op === 'now') queue.unshift(input)
 

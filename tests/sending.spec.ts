@@ -140,6 +140,17 @@ test('queued lines are edited, recalled and put first, and a draft survives it',
   expect(await phone.page.locator('.msgfate').count()).toBe(0)
 })
 
+test('what was spoken into the queue is put right in writing, and answered so', async ({ cloud, phone }) => {
+  cloud.hear('half passed ate')
+  await busyThread(cloud, phone)
+  await phone.call('voice', 'record', 2)
+  await press(phone, 'half passed ate', 'Edit')
+  await phone.say('half past eight')
+  await expect.poll(() => fateOf(phone, 'half past eight')).toEqual(['Edited', expect.stringContaining('Queued')])
+  await cloud.skip(2 * NEXT_TURN_MS)
+  await phone.bubble('re: half past eight').waitFor()
+})
+
 test('a waiting line keeps its place when the turn before it ends', async ({ cloud, phone }) => {
   cloud.freeze()
   await busyThread(cloud, phone)
