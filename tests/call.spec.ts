@@ -3,7 +3,9 @@
 import { openSettings, signIn, signOut } from './support/account'
 import { type Caller, caller } from './support/call'
 import { type Cloud, expect, test } from './support/journey'
+import { bars } from './support/listener'
 import { level, recordOutput } from './support/output-recorder'
+import { spokenReply } from './support/voice-frames'
 
 const SENTENCE_SEC = 2.4
 
@@ -182,6 +184,30 @@ test('what is held goes to the thread in which the hold began', async ({ device,
     ['assistant', 'outside a call'],
     ['assistant', 'in a call'],
   ])
+})
+
+test('a reply that begins while the user talks waits until they are through', async ({ device, cloud }) => {
+  cloud.script(() => {})
+  const desktop = await caller(device, { size: 'desktop', storage: { ew_call_pickup: 'ptt' } })
+  const { page, mic } = desktop
+  const ear = await recordOutput(desktop)
+  for (const turn of [1, 2]) {
+    if (turn === 2) await desktop.startCall()
+    await page.keyboard.down('Space')
+    await expect.poll(mic.open).toBe(1)
+    const reply = spokenReply(cloud, 100 + turn)
+    reply.say('Early.', level(turn / 10, 1000))
+    reply.end()
+    await desktop
+      .bubble('Early.')
+      .nth(turn - 1)
+      .locator('.md')
+      .waitFor()
+    await mic.speak()
+    expect((await bars(desktop)).at(-1)).toBe('unheard 1″')
+    await page.keyboard.up('Space')
+    await expect.poll(async () => (await ear.heard()).at(-1)).toEqual([turn / 10, 1000])
+  }
 })
 
 test('a hold that recorded silence says so, in a call and outside one', async ({ device, cloud }) => {

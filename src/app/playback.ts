@@ -27,6 +27,7 @@ export { SPK } from './playback/gate'
 export { forgetReusedTurn, liveBusy, retireNativeLives } from './playback/lives'
 export { aiIsSpeaking, clearNativeReplay, playerBusy } from './playback/sources'
 export {
+  giveUserTheFloor,
   interruptLiveSpeech,
   leaveChatStop,
   quiesceWebAudioForNative,

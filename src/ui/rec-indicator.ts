@@ -2,6 +2,7 @@
 
 let wave: HTMLElement | undefined
 let callButton: HTMLElement | undefined
+const awaitingEnd: (() => void)[] = []
 
 export function initRecIndicator(waveEl: HTMLElement, callButtonEl: HTMLElement): void {
   wave = waveEl
@@ -10,7 +11,14 @@ export function initRecIndicator(waveEl: HTMLElement, callButtonEl: HTMLElement)
 
 export const recOn = () => show(true)
 
-export const recOff = () => show(false)
+export function recOff(): void {
+  show(false)
+  for (const end of awaitingEnd.splice(0)) end()
+}
+
+export function recEnds(): Promise<void> {
+  return new Promise((end) => awaitingEnd.push(end))
+}
 
 function show(recording: boolean): void {
   wave?.classList.toggle('on', recording)

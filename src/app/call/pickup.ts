@@ -7,7 +7,7 @@ import { hasStaged, markStagedRiding } from '@/ui/staged'
 import { FRAME } from '@/wire/frames'
 import { nativeCallRunning, running, voiceStartGeneration } from '../call-state'
 import { setStatus, showPhase, showThreadStatus } from '../head-status'
-import { aiIsSpeaking, stopPlayback } from '../playback'
+import { aiIsSpeaking, giveUserTheFloor, stopPlayback } from '../playback'
 import { trayStayedHint } from '../voice-ride'
 import { pushVoiceInput } from '../voice-uplink'
 import { deps } from './deps'
@@ -44,4 +44,5 @@ export function interruptForHold(): void {
   const audible = aiIsSpeaking()
   if (audible) wsSend({ type: FRAME.BARGE_IN, why: 'speech', brain: uplinkBrain() })
   stopPlayback('ptt_press', audible)
+  giveUserTheFloor()
 }

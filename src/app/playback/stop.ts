@@ -5,6 +5,7 @@ import { playbackDeathEndsReply, queuePlaybackKilledDiagnostic } from '@/net/nat
 import { noteUserSpoke, wsSend } from '@/net/ws'
 import { yieldCtxToNative } from '@/ui/audio-context'
 import { logEl } from '@/ui/bubble'
+import { recEnds } from '@/ui/rec-indicator'
 import { pauseSilencer } from '@/ui/silencer'
 import type { SpeakStopDeps } from '@/util/stop-speak'
 import { onWipe } from '@/util/wipe'
@@ -13,7 +14,7 @@ import { allLives } from './book'
 import { deps } from './deps'
 import { noteInterrupted, SPK, speechInterrupted } from './gate'
 import { dropPieces, hasMoreToSay, stopReply } from './schedule'
-import { aiIsSpeaking, playingSrcs, stopAllSources } from './sources'
+import { aiIsSpeaking, player, playingSrcs, stopAllSources } from './sources'
 
 /** What the gate knows of the voice, and how it silences it. */
 export const voice: SpeakStopDeps = {
@@ -46,6 +47,11 @@ export function stopPlayback(reason: string, bargeSent = false): void {
   if (abandons && !bargeSent) wsSend({ type: FRAME.PLAYBACK_DEAD, brain: activeBrain })
 }
 
+/** Nobody talks over the user: a reply that begins while they speak waits until they are through. */
+export function giveUserTheFloor(): void {
+  void player.replay(recEnds)
+}
+
 /** The user has begun to speak. The cloud is told only when there was a voice to talk over. */
 export function interruptLiveSpeech(): void {
   const speaking = aiIsSpeaking()
@@ -53,6 +59,7 @@ export function interruptLiveSpeech(): void {
   stopPlayback('vad_speech_start', true)
   for (const reply of allLives()) if (speechInterrupted(reply.turn)) dropPieces(reply)
   if (speaking) wsSend({ type: FRAME.BARGE_IN, why: 'speech', brain: activeBrain })
+  giveUserTheFloor()
 }
 
 export function leaveChatStop(): void {
