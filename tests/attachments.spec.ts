@@ -67,9 +67,9 @@ test('a file that is dropped goes into the tray, and never takes the place of th
   async function drop(name: string): Promise<void> {
     const files = [fileURLToPath(new URL(`support/${name}`, import.meta.url)), import.meta.dirname]
     const data = { items: [], files, dragOperationsMask: 1 }
-    for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
-      await protocol.send('Input.dispatchDragEvent', { type, x: 600, y: 300, data })
-    }
+    // The moment the pointer reaches another element.
+    await protocol.send('Input.dispatchDragEvent', { type: 'dragEnter', x: 600, y: 300, data })
+    await protocol.send('Input.dispatchDragEvent', { type: 'drop', x: 600, y: 30, data })
   }
   await desktop.open('assistant')
   await drop('film.webm')

@@ -49,8 +49,8 @@ export function initAttach(given: AttachDeps): void {
     paste.preventDefault()
     stageFile(picture)
   })
-  window.addEventListener('dragover', onDrag)
-  window.addEventListener('drop', onDrag)
+  // Over each new element comes first the one, then the other, and the file may be dropped in between.
+  for (const type of ['dragenter', 'dragover', 'drop'] as const) window.addEventListener(type, onDrag)
 }
 
 /** Within the tap: an iPhone opens its chooser at no other time. A running call is left alone. */
