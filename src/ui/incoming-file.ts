@@ -77,21 +77,23 @@ export function fileLabel(name: string, mime = ''): Child[] {
 function attachment(entry: HistEntry): HTMLElement {
   const url = safeRelayUrl(entry.url || entryUrls(entry)[0])
   if (entry.kind === 'file' || !url) return fileChip(entry, url)
-  // What has only just been sent is there: it may be of a kind that this engine cannot draw.
-  const justCame = entry.seq === undefined
-  const watch = (el: HTMLElement) =>
-    el.addEventListener('error', () => {
-      if (entry.kind === 'video') unanswered.set(el, { entry, epoch: connEpoch })
-      else if (justCame) el.replaceWith(fileChip(entry, url))
-      else void deadMediaLine(el, url, entry)
-    })
-  if (atHand?.el?.matches('.media') && atHand.url === entry.url) {
-    atHand.el.dataset.srcUrl = url
-    watch(atHand.el)
-    return atHand.el
+  const showLink = (el: HTMLElement) => el.replaceWith(fileChip(entry, url))
+  const el = atHand && atHand.url === entry.url ? atHand.el : undefined
+  if (el) {
+    // One that this engine cannot draw has gone by its name from the start, or is about to.
+    if (!el.matches('.media')) return fileChip(entry, url)
+    if (entry.kind === 'image') el.addEventListener('error', () => showLink(el))
+    el.dataset.srcUrl = url
+    return el
   }
   const media = mediaElement({ ...entry, url })
-  watch(media)
+  // What the assistant has only just sent keeps its link: it may be of a kind that this engine cannot draw.
+  const justCame = entry.r !== 'me' && entry.seq === undefined
+  media.addEventListener('error', () => {
+    if (entry.kind === 'video') unanswered.set(media, { entry, epoch: connEpoch })
+    else if (justCame) showLink(media)
+    else void deadMediaLine(media, url, entry)
+  })
   markComing(media)
   setMediaSrc(media, url)
   return media
