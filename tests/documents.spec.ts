@@ -49,6 +49,12 @@ test('every file opens in the app, or says why not and offers a way out', async 
   await chip(phone, 'cut.txt').click()
   await page.getByRole('button', { name: SYSTEM }).press('Enter')
   await expect.poll(() => downloads).toEqual(['prices.xlsx', 'cut.txt'])
+
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Search this chat' }).click()
+  await page.getByRole('searchbox').fill('PRICES')
+  await page.locator('.hs-hit mark', { hasText: 'prices' }).click()
+  await page.locator('.bubble.hflash', { hasText: 'prices.xlsx' }).waitFor()
 })
 
 test('of a long PDF only the pages near the view are drawn; a file that was closed never shows', async ({

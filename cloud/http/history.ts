@@ -69,8 +69,10 @@ function search({ entries, limit, query }: Reading): Fields {
   return { hits: hits.reverse().slice(0, limit), hasMore: hits.length > limit }
 }
 
-function hitIn({ brain, seq, ts, r, text = '', edited }: Entry, pattern: RegExp): Fields | undefined {
-  const shown = wordsOf(edited?.text ?? text)
+/** A file without a word to it is found by its name. */
+function hitIn({ brain, seq, ts, r, text = '', name = '', edited }: Entry, pattern: RegExp): Fields | undefined {
+  const words = wordsOf(edited?.text ?? text)
+  const shown = pattern.test(words) ? words : name
   const match = pattern.exec(shown)
   if (!match) return
   const [found] = match
