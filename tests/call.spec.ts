@@ -210,6 +210,23 @@ test('a reply that begins while the user talks waits until they are through', as
   }
 })
 
+test('what is held without a line is not thought about yet, and sent once there is one', async ({ device, cloud }) => {
+  const phone = await caller(device, { storage: { ew_call_pickup: 'ptt' } })
+  const { page, mic } = phone
+  await phone.startCall()
+  await phone.setOffline(true)
+  await page.locator('#condot.connecting').waitFor({ state: 'attached' })
+  await page.hover('#pttbar')
+  await page.mouse.down()
+  await expect.poll(mic.open).toBe(1)
+  await mic.speak()
+  await page.mouse.up()
+  expect(await phone.status()).toBe('In call · mic on only while held')
+  await phone.bubble('Waiting to send').waitFor()
+  await phone.setOffline(false)
+  await cloud.until('stt')
+})
+
 test('a hold that recorded silence says so, in a call and outside one', async ({ device, cloud }) => {
   const desktop = await caller(device, { size: 'desktop', storage: { ew_call_pickup: 'ptt' } })
   const { page, mic } = desktop

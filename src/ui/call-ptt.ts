@@ -6,6 +6,7 @@
 import type { HeadText } from '@/app/head-status'
 import { type MessageKey, t } from '@/i18n'
 import { uplinkBrain } from '@/net/active-brain'
+import { connAccepted } from '@/net/conn-epoch'
 import { local } from '@/net/storage'
 import { reportVoiceError } from '@/net/voice-report'
 import { mayFail } from '@/util/attempt'
@@ -133,7 +134,8 @@ export function createCallPickup(deps: PickupDeps) {
     refreshStatus()
     const notice = deps.blocked() ? undefined : acceptHeld(samples)
     if (!notice) return ''
-    deps.showPhase('thinking')
+    // Without a line it only waits to be sent, and its bubble says so.
+    if (connAccepted()) deps.showPhase('thinking')
     const id = await deps.send(samples, addressee)
     // A hint that belongs to the next hold stays.
     if (id && !held) toast(t(notice))
