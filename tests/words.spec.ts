@@ -285,6 +285,8 @@ test('a draft outlives its tab beside one that stays, which keeps its own', asyn
   await phone.composer.fill('from the first')
   await other.composer.fill('from the other')
   await other.page.close({ runBeforeUnload: true })
+  // It ends in its own time, and the tabs keep their words in one place.
+  await expect.poll(() => phone.page.evaluate(() => localStorage.ew_draft)).toContain('from the other')
   await phone.reload()
   await phone.connected()
   await expect.poll(() => draft(phone)).toBe('from the first')
