@@ -31,6 +31,8 @@ const STUCK_MS = 5 * 60_000
 const CHECK_MS = 30_000
 /** A connection that brings no full history in this time holds nothing back any longer. */
 const SNAPSHOT_WAIT_MS = 20_000
+/** The end of that wait. A page that was frozen meanwhile has this long to read what came. */
+const READING_MS = 2000
 
 let deps: OutboxDeps = { mayLeave: () => true, onGivenUp() {} }
 let loaded = false
@@ -134,7 +136,8 @@ export function outboxHasWaiting(): boolean {
 
 /** A new connection has said whose it is. */
 export function outboxOnReady({ uid }: Down<'ready'>): void {
-  armPending('first history', SNAPSHOT_WAIT_MS, stopWaiting)
+  const wait = (ms: number, then: () => void) => armPending('first history', ms, then)
+  wait(SNAPSHOT_WAIT_MS - READING_MS, () => wait(READING_MS, stopWaiting))
   if (uid) box.adoptOwner(uid)
   watchOtherTabs()
 }

@@ -103,6 +103,26 @@ test('files that a dead line took go out again, after a reload too, and keep the
   expect(await phone.bubbles()).toHaveLength(4)
 })
 
+test('a phone that was asleep reads what came meanwhile before it sends what waits', async ({ cloud, device }) => {
+  const phone = await device({ fakeClock: true })
+  cloud.script(() => {})
+  await phone.open('assistant')
+  await cloud.until('ready')
+  await phone.say('one')
+  await cloud.until('input_ack')
+  const cut = cloud.faults.halfOpen()
+  await pick(phone, file('notes.txt', 'text/plain'))
+  await phone.say('please read')
+  await expect.poll(() => phone.stored('ew_outbox_v1')).toContain('"sent"')
+  const arrive = cloud.faults.hold('history')
+  cut()
+  await cloud.until('ready')
+  await phone.say('typed later')
+  await phone.page.clock.fastForward(60_000)
+  arrive()
+  await expect.poll(() => cloud.texts('assistant')).toEqual(['one', 'please read', 'typed later'])
+})
+
 test('a file that a dead line took gets the resend mark when the cloud may not know it again', async ({
   cloud,
   phone,
