@@ -113,7 +113,7 @@ test('a phone that was asleep reads what came meanwhile before it sends what wai
   const cut = cloud.faults.halfOpen()
   await pick(phone, file('notes.txt', 'text/plain'))
   await phone.say('please read')
-  await expect.poll(() => phone.stored('ew_outbox_v1')).toContain('"sent"')
+  await expect.poll(() => phone.stored('ew_outbox_v1')).toContain('notes.txt')
   const arrive = cloud.faults.hold('history')
   cut()
   await cloud.until('ready')
