@@ -286,8 +286,8 @@ test('a device that only looks on shows each turn while it runs, and no longer',
     await desktop.say(line)
     await phone.page.locator('.tk-live').waitFor()
     await cloud.skip(NEXT_TURN_MS)
-    await phone.page.locator('.bubble.me', { hasText: line }).waitFor()
-    expect([await phone.status(), await phone.page.locator('.tk-live').count()]).toEqual(['', 0])
+    await phone.bubble(`re: ${line}`).waitFor()
+    await expect.poll(async () => [await phone.status(), await phone.page.locator('.tk-live').count()]).toEqual(['', 0])
   }
 })
 
