@@ -42,6 +42,8 @@ export function announceEntries(account: Account, thread: ThreadId, entries: Ent
 export function deleteEntry(account: Account, entry: Entry): void {
   const { brain, seq, ts } = entry
   const mark = { brain, seq, ts }
+  // Whoever sent it may not know its number yet, and could not tell which of several lines is meant.
+  announceEntries(account, brain, [entry])
   account.entries = account.entries.filter((other) => other !== entry)
   account.removed.push(mark)
   letGoOf(account, entry)
