@@ -185,6 +185,19 @@ test('a cloud that confirms without acknowledging gets nothing twice unless the 
   expect(outbox.outboxRetry('doubtful')).toBe(true)
 })
 
+test('a line waits for the first history also while a resend of what an earlier connection took may be unsafe', async () => {
+  const socket = await openLine()
+  outbox.outboxTrack(typed('answered'))
+  socket.say({ type: 'history', reconcile: true, entries: history('answered') })
+  outbox.outboxTrack(typed('old'))
+
+  await openLine()
+  expect(outbox.outboxHasWaiting()).toBe(true)
+  outbox.outboxAdd(typed('new'))
+  expect([firstHistory([]), sent]).toEqual([new Set(['new']), ['new']])
+  expect(outbox.outboxHasWaiting()).toBe(false)
+})
+
 test.each([
   ['its own account', tokenOf('ann'), tokenOf('ann', 'renewed'), ['1']],
   ['another account', tokenOf('bob'), tokenOf('ann'), []],

@@ -174,7 +174,10 @@ export function outboxAfterSnapshot(history: readonly WireEntry[]): Set<string> 
     if (known.has(entry.cmid)) box.confirm(entry, 'hist')
     else if (hasLanded(entry)) box.confirm(entry, 'landed')
     else if (mustGoOut(entry)) entry.state = 'unsent'
-    else if (!isOnThisLine(entry)) continue
+    else if (!isOnThisLine(entry)) {
+      entry.judged = true
+      continue
+    }
     cared.add(entry.cmid)
   }
   outboxRelease()
@@ -237,6 +240,7 @@ function markSent(entry: OutboxEntry): void {
   entry.sentOn = thisConn()
   entry.tries++
   entry.stuck = false
+  entry.judged = false
   box.save()
 }
 
@@ -248,8 +252,11 @@ function setState(cmid: string, state: OutboxEntry['state']): void {
 }
 
 /** Whether the entry holds up the rest: it will go out by itself, or nobody knows yet whether it arrived. */
-export function blocksLater(entry: OutboxEntry): boolean {
-  if (isInDoubt(entry)) return true
+function blocksLater(entry: OutboxEntry): boolean {
+  return leavesByItself(entry) || isInDoubt(entry) || isUnjudged(entry)
+}
+
+export function leavesByItself(entry: OutboxEntry): boolean {
   if (!mayRelease()) return mustGoOut(entry)
   // After a reload the code that sends a recording comes later than that for lines.
   const hasSender = entry.kind in box.kinds || !thisConn().waitedOut
@@ -260,6 +267,14 @@ export function blocksLater(entry: OutboxEntry): boolean {
 function mustGoOut(entry: OutboxEntry): boolean {
   if (entry.unreadable) return false
   return entry.state === 'unsent' || (entry.state === 'sent' && dedupe && !isOnThisLine(entry))
+}
+
+/**
+ * An earlier line took it, and the first history is still to tell. Later ones wait even if it would not be resent: the
+ * acknowledgement of one of them can make that safe, and this one would then follow it.
+ */
+function isUnjudged(entry: OutboxEntry): boolean {
+  return !mayRelease() && entry.state === 'sent' && !entry.judged && !entry.unreadable && !isOnThisLine(entry)
 }
 
 /** An earlier line took it, a resend might be answered twice, and its sender still listens for a sign of it. */

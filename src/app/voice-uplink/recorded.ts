@@ -3,7 +3,7 @@
 import { uplinkBrain } from '@/net/active-brain'
 import { connAccepted } from '@/net/conn-epoch'
 import {
-  blocksLater,
+  leavesByItself,
   type OutboxEntry,
   outboxDrop,
   outboxHas,
@@ -172,7 +172,7 @@ function restoreParkedVoice(entry: OutboxEntry, pcm: Int16Array): object {
   keepSound(message, pcm16ToF32(pcm))
   message.attempts = tries
   // One that does not leave by itself must not promise to.
-  if (stuck || !blocksLater(entry)) failVoiceSend(message)
+  if (stuck || !leavesByItself(entry)) failVoiceSend(message)
   else message.face.setSendState('waiting')
   standAt(message, place)
   return message.face

@@ -38,6 +38,8 @@ export interface StoredEntry {
 export interface OutboxEntry extends StoredEntry {
   /** The connection on which it last went out; none when that was not in this page's life. */
   sentOn?: object
+  /** A later connection's history lacked it, and it was not resent: that is left to the person. */
+  judged?: boolean
   /** A recording: mono, 16 kHz. */
   pcm?: Int16Array
   /** The recording's bubble. */

@@ -35,7 +35,7 @@ export function putOnShelf(owner: string, person: string, entries: OutboxEntry[]
   const others = read().entries.filter(({ cmid, uid }) => uid === person && !ours.has(cmid) && !held.has(cmid))
   const all = [
     ...others,
-    ...entries.map(({ sentOn, pcm, h, stored, unreadable, ...lasting }) => ({ ...lasting, tab: TAB_ID })),
+    ...entries.map(({ sentOn, judged, pcm, h, stored, unreadable, ...lasting }) => ({ ...lasting, tab: TAB_ID })),
   ]
   if (all.length === 0) local.remove(OUTBOX_KEY)
   else if (!local.setJson(OUTBOX_KEY, { owner, entries: all })) return
