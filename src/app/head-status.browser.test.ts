@@ -3,7 +3,15 @@ import { initAnnouncer } from '@/ui/announce'
 import { h } from '@/ui/dom'
 import { endThinking, initThinkLine, isThinking, onThinking, resetThinkLine, startThinking } from '@/ui/thinkline'
 import type { ReplyBooks } from '@/util/reply-books'
-import { beginSpeak, initHeadStatus, renderHead, replaceStatus, setConn, setStatus } from './head-status'
+import {
+  beginSpeak,
+  initHeadStatus,
+  renderHead,
+  replaceStatus,
+  setConn,
+  setStatus,
+  showThreadStatus,
+} from './head-status'
 
 const fold = vi.hoisted(() => ({ text: '' }))
 vi.mock('@/ui/think-fold', () => ({
@@ -133,6 +141,17 @@ test("another device's thinking is believed for 45 s, our own until it ends", ()
   expect(isThinking()).toBe(true)
   setConn('offline')
   expect(isThinking()).toBe(false)
+})
+
+test('whoever left the thread and came back still believes in their own turn, however long it thinks', () => {
+  books.replyingByBrain.assistant = { 1: { startedAt: 0 } }
+  books.replyMeta.assistant = { startedAt: 0, activity: 'Looking', lastAt: 0, reading: false, spoke: false }
+  startThinking()
+  endThinking()
+  showThreadStatus()
+  onThinking('hm', 1)
+  vi.advanceTimersByTime(600_000)
+  expect([isThinking(), said()]).toEqual([true, 'Looking'])
 })
 
 test('thoughts are joined as they were written, within bounds, and go with the person', () => {

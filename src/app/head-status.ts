@@ -9,7 +9,7 @@ import { announceState } from '@/ui/announce'
 import { setAttr, setText } from '@/ui/dom'
 import { getOrbState, setOrbState, showTurn } from '@/ui/orb'
 import { chatOpen, currentTab } from '@/ui/tabnav'
-import { endThinking, resetTurnSeals } from '@/ui/thinkline'
+import { endThinking, resetTurnSeals, startThinking } from '@/ui/thinkline'
 import { dotted } from '@/util/agent-label'
 import { isAgentThread, isMasterId, sameThread } from '@/util/brain-id'
 import { agentRowOf, dashReceived } from '@/util/brain-name'
@@ -140,6 +140,8 @@ export function showThreadStatus(): void {
   const agent = deps.agentStatusOf(activeBrain)
   const reply = activeBrain in replyingByBrain ? replyMeta[activeBrain] : undefined
   const phase = reply?.spoke ? 'speaking' : 'thinking'
+  // Whoever comes back to a turn of their own believes in it for as long as if they had never left.
+  if (reply && !reply.spoke && isMasterId(activeBrain)) startThinking()
   if (agent?.busy) setStatus(agent.activity || { key: PHASES.speaking })
   else setStatus(reply ? reply.activity || { key: PHASES[phase] } : deps.callStatusText())
   showTurn(reply ? (reply.reading ? 'reading' : phase) : '')
