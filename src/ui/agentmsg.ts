@@ -5,6 +5,7 @@
 
 import { t } from '@/i18n'
 import { isAgentNotifyEnabled } from '@/net/agent-notify-prefs'
+import { plainName } from '@/util/agent-label'
 import { feedTime } from '@/util/format'
 import { table } from '@/util/table'
 import { onWipe } from '@/util/wipe'
@@ -80,7 +81,7 @@ function renderCard(messageId: string, envelope: MailEnvelope, news: string): vo
     ...names.flatMap((name, nth) => [nth > 0 && ' → ', h('bdi', null, name)]),
   )
   const lines = acks.map(({ badge, from, text }) =>
-    h('p', { class: 'amsg-ack', dir: 'auto' }, sign(badge), h('b', null, from), ` ${text}`),
+    h('p', { class: 'amsg-ack', dir: 'auto' }, sign(badge), h('b', null, plainName(from)), ` ${text}`),
   )
   card.firstElementChild?.replaceChildren(
     h('div', { class: 'amsg-top' }, who, h('span', { class: 'amsg-time' }, feedTime(at))),

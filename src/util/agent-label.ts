@@ -13,11 +13,15 @@ export const AGENT_NAME_MAX = 40
 const DECEPTIVE = /[\u202a-\u202e\u2066-\u2069\p{Cs}]/gu
 const BLANKS = /[\s\p{Cc}]+/gu
 
+/** A name from elsewhere, as it may stand within our own words: it cannot turn those around. */
+export function plainName(raw: unknown): string {
+  return typeof raw === 'string' ? raw.replace(DECEPTIVE, '') : ''
+}
+
 /** A name as the cloud stores it: one line, trimmed and cut. Cleaning it again changes nothing. */
 export function sanAgentName(raw: unknown): string {
-  if (typeof raw !== 'string') return ''
-  const line = raw.replace(DECEPTIVE, '').replace(BLANKS, ' ').trim()
-  return line.slice(0, AGENT_NAME_MAX).replace(DECEPTIVE, '').trim()
+  const line = plainName(raw).replace(BLANKS, ' ').trim()
+  return plainName(line.slice(0, AGENT_NAME_MAX)).trim()
 }
 
 /** The last part of a working directory, on any system. */

@@ -27,6 +27,13 @@ test('what is no record is skipped, and fields of the wrong type take their defa
   })
 })
 
+test('no name turns the words around it', () => {
+  const agents = [{ name: 'At\u202elas' }, { name: '\u2067', agentKind: 'codex' }]
+  expect(rosterOf({ computers: [{ name: 'Ma\u202dc', agents }] })).toMatchObject([
+    { name: 'Mac', agents: [{ name: 'Atlas' }, { name: 'Codex' }] },
+  ])
+})
+
 test('computers without an id are told apart, but never pass for having one', () => {
   const computers = rosterOf({ computers: [{ name: 'Mac' }, { name: 'Mac' }, {}, { id: 'c4' }] })
   expect(computers.map(({ computerId, cloudId }) => [computerId, cloudId])).toEqual([

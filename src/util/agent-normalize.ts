@@ -3,6 +3,7 @@
 import { t } from '@/i18n'
 import type { AgentRow, ComputerRow, Dashboard, DetectedEngine, EngineQuota, OsPerms, SuggestedDir } from '@/wire/types'
 import { agentKindLabel } from './agent-kind'
+import { plainName } from './agent-label'
 import { canonTier, normPerm, type Tier } from './perm-tier'
 import { asRecord, asText, isRecord, recordsIn } from './read'
 import type { Table } from './table'
@@ -83,7 +84,7 @@ export function engineRowOf(computer: RosterComputer, agent: RosterAgent): Engin
 
 /** What an agent, or an engine that was found on a computer, is called. */
 export function detectedName({ name, agentKind }: { name?: string; agentKind?: string }): string {
-  return asText(name) || agentKindLabel(agentKind)
+  return plainName(name) || agentKindLabel(agentKind)
 }
 
 /**
@@ -124,7 +125,7 @@ function normEmp(row: AgentRow): RosterAgent {
 
 function normComputer(row: Partial<ComputerRow>, position: number): RosterComputer {
   const cloudId = idIn(row, 'computerId')
-  const name = asText(row.name)
+  const name = plainName(row.name)
   return {
     computerId: cloudId || (name ? `${name}#${position}` : `_idx${position}`),
     cloudId,

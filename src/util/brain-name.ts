@@ -2,7 +2,7 @@
 
 import { t } from '@/i18n'
 import type { AgentRow, Dashboard, ThreadId } from '@/wire/types'
-import { agentTitle } from './agent-label'
+import { agentTitle, plainName } from './agent-label'
 import { agentIdOf, isAgentThread, isMasterId } from './brain-id'
 import { asText, recordsIn } from './read'
 
@@ -34,7 +34,7 @@ export function brainNameOf(thread: ThreadId): string {
   if (isMasterId(thread)) return masterName()
   if (isAgentThread(thread)) return deps.getAgentName(agentIdOf(thread)) || t('agent.computer')
   const member = recordsIn(deps.getDash().contacts).find((contact) => contact.id === thread)
-  return asText(member?.name) || masterName()
+  return plainName(member?.name) || masterName()
 }
 
 /** The thread's name, and for an agent its project too. */
