@@ -20,7 +20,10 @@ export function histKey(entry: HistEntry): string {
   return `file|${speaker}|${urlTail(entry.url)}|${urlTail(first)}`
 }
 
-/** Two copies of one recording, or one utterance kept as text on one side and as voice on the other. */
+/**
+ * Two copies of one recording, or one reply kept as text on one side and as voice on the other. Of the user's lines
+ * that would be two: "Yes" was spoken once, and typed later.
+ */
 export function histSweep(pending: HistEntry, numbered: HistEntry): boolean {
   if (pending.kind !== 'voice' && numbered.kind !== 'voice') return false
   if (!sameSpeaker(pending, numbered)) return false
@@ -30,5 +33,6 @@ export function histSweep(pending: HistEntry, numbered: HistEntry): boolean {
     const first = urlTail(entryUrls(pending)[0])
     return first !== '' && entryUrls(numbered).some((url) => urlTail(url) === first)
   }
+  if (pending.r === 'me') return false
   return (pending.kind === 'text' || numbered.kind === 'text') && same(trimmedText)
 }

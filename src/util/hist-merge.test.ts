@@ -115,6 +115,13 @@ test.for<[string, HistEntry[], unknown[], HistEntry[], number]>([
     1,
   ],
   [
+    'what the user types is no copy of what they once said',
+    [me('Yes', pending({ cmid: 'a' }))],
+    [me('Yes', no(1, voice('/v')))],
+    [me('Yes', pending({ cmid: 'a' })), me('Yes', no(1, voice('/v')))],
+    1,
+  ],
+  [
     'a file takes its caption',
     [me('', pending({ kind: 'file', url: 'https://host/f?x' }))],
     [me('look', no(1, { kind: 'image', url: '/f' }))],
