@@ -9,11 +9,15 @@ import { type StoredFile, uploadNamed } from './files'
 import type { Fields } from './service'
 import type { Line } from './socket/line'
 import { type Account, addEntry, type Entry, threadNamed } from './store'
-import { acknowledge, takeInput } from './turns'
+import { acknowledge, arrive, takeInput } from './turns'
 
 export function takeFiles(line: Line, frame: Fields): void {
+  const brain = threadNamed(frame.brain ?? line.account.activeThread)
+  arrive(line.account, brain)(() => takeFilesIn(brain, line, frame))
+}
+
+function takeFilesIn(brain: ThreadId, line: Line, frame: Fields): void {
   const { account } = line
-  const brain = threadNamed(frame.brain ?? account.activeThread)
   const named = Array.isArray(frame.files) ? frame.files : [frame]
   const uploads = uploadsIn(account, named)
   if (uploads.length === 0 || uploads.length < named.length) {

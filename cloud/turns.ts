@@ -20,6 +20,8 @@ export type Script = (turn: Turn) => void | Promise<void>
 export interface Desk {
   turn?: RunningTurn
   queue: Input[]
+  /** In their order. One that is speech cannot be taken before it was understood, and what is behind it waits. */
+  arrivals: { take?: () => void }[]
 }
 
 export interface RunningTurn {
@@ -55,10 +57,25 @@ export interface Input {
 const BETWEEN_TURNS_MS = 300
 const READ_AFTER_MS = 1500
 
+/** An input has arrived. Gives the operation that takes it, as soon as all before it have been. */
+export function arrive(account: Account, thread: ThreadId) {
+  const { arrivals } = deskOf(account, thread)
+  const arrival: Desk['arrivals'][number] = {}
+  arrivals.push(arrival)
+  return (take: () => void): void => {
+    arrival.take = take
+    while (arrivals[0]?.take) arrivals.shift()?.take?.()
+  }
+}
+
 /** Stores a typed line exactly once, and answers it as soon as its thread can. */
 export function takeLine(line: Line, frame: Fields): void {
+  const thread = threadNamed(frame.brain ?? line.account.activeThread)
+  arrive(line.account, thread)(() => takeLineIn(thread, line, frame))
+}
+
+function takeLineIn(thread: ThreadId, line: Line, frame: Fields): void {
   const { account } = line
-  const thread = threadNamed(frame.brain ?? account.activeThread)
   const text = textAsServerKeeps(asText(frame.text))
   const cmid = asText(frame.clientMessageId) || undefined
   if (!text || !acknowledge(line, thread, cmid)) return
@@ -126,7 +143,7 @@ export function abandonTurns(account: Account): void {
 }
 
 export function deskOf({ desks }: Account, thread: ThreadId): Desk {
-  const desk = desks.get(thread) ?? { queue: [] }
+  const desk = desks.get(thread) ?? { queue: [], arrivals: [] }
   desks.set(thread, desk)
   return desk
 }

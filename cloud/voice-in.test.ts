@@ -49,6 +49,16 @@ test.for(['its end', 'half a minute'])('a group becomes one message after %s', a
   ])
 })
 
+test('what is typed behind speech is taken behind it, and elsewhere at once', async ({ cloud, client }) => {
+  cloud.hear('spoken')
+  await speak(client, 'a')
+  client.send({ type: 'text', clientMessageId: 'b', brain: 'assistant', text: 'typed' })
+  client.send({ type: 'text', clientMessageId: 'c', brain: 'agent:nova', text: 'to Nova' })
+  await client.settle()
+  await cloud.skip(400)
+  expect(cloud.me.entries.filter(({ r }) => r === 'me').map(({ text }) => text)).toEqual(['to Nova', 'spoken', 'typed'])
+})
+
 test('a hang-up voids what is held and what is open', async ({ cloud, client }) => {
   await speak(client, 'a', { utteranceGroupId: 'g' })
   client.send({ type: 'audio_start', clientMessageId: 'b', utteranceGroupId: 'g' })

@@ -9,7 +9,7 @@ import { storeFile } from '../files'
 import type { Fields } from '../service'
 import { type Instance, tell } from '../socket/line'
 import { type Account, addEntry, type Entry } from '../store'
-import { quoteOf, takeInput } from '../turns'
+import { arrive, quoteOf, takeInput } from '../turns'
 import { wavOf } from '../wav'
 
 export interface Segment {
@@ -62,8 +62,10 @@ export function recognise(account: Account, segments: Segment[]): void {
       tell(from, { type: FRAME.NOINPUT, brain, clientMessageId: other.cmid, reason: 'merged' })
     takeInput(account, { entry, files, from, recording })
   }
-  if (account.recogniser) conclude(account.recogniser(recording))
-  else account.clock.after(RECOGNISE_MS, () => conclude(wordsIn(account, segments)))
+  const take = arrive(account, brain)
+  const { recogniser } = account
+  if (recogniser) take(() => conclude(recogniser(recording)))
+  else account.clock.after(RECOGNISE_MS, () => take(() => conclude(wordsIn(account, segments))))
 }
 
 export function transcriptOf({ text = '', url = '', brain, cmid, durSec }: Entry): Down<'stt'> {
