@@ -12,6 +12,14 @@ const says = ({ row }: Device, thread: string) => row(thread).locator('.chatrow-
 const title = ({ page }: Device) => page.textContent('#brainname')
 const screen = ({ page }: Device) => page.getAttribute('body', 'data-screen')
 
+/** How everything moves that moves without an end. Smoothly would mean sixty pictures a second, for hours. */
+const endlessMotion = ({ page }: Device) =>
+  page.evaluate(() => {
+    const effects = document.getAnimations().map(({ effect }) => effect)
+    const endless = effects.filter((effect) => effect?.getComputedTiming().iterations === Infinity)
+    return endless.map((effect) => effect instanceof KeyframeEffect && effect.getKeyframes()[0]?.easing)
+  })
+
 function computer(cloud: Cloud, computerId: string) {
   const found = cloud.me.computers.find((one) => one.computerId === computerId)
   if (!found) throw new Error(`There is no computer "${computerId}".`)
@@ -60,6 +68,7 @@ test("a running clock counts on the cloud's time, changes text only, and rests w
   await phone.page.clock.runFor(10_000)
   expect(await says(phone, ATLAS)).toMatch(/^Working 1:1\d/)
   expect(new Set(await changes())).toEqual(new Set(['characterData']))
+  expect(await endlessMotion(phone)).toEqual(['steps(5)'])
 
   await phone.open(ATLAS)
   expect(await phone.status()).toBe('Reading')
