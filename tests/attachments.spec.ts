@@ -303,4 +303,10 @@ test('a slash offers what the thread can do, and Enter is the menu’s only whil
   await composer.pressSequentially('/RV')
   await page.click('.slashrow[data-cmd="review"]')
   expect(await composer.inputValue()).toBe('/review ')
+
+  await composer.fill('the checkout')
+  await page.click('#compose-plus')
+  await page.getByRole('menuitem', { name: 'Use a skill' }).click()
+  await page.click('.slashrow[data-cmd="review"]')
+  expect(await composer.inputValue()).toBe('/review the checkout')
 })

@@ -25,6 +25,8 @@ interface OpenMenu {
   highlighted: number
 }
 
+/** Nothing but a slash and the beginning of a word. */
+const SLASH_DRAFT = /^\/\S*$/
 const LIST_ID = 'composer-skill-list'
 
 const signature = createSignature()
@@ -61,9 +63,9 @@ export function slashMenuOpen(): boolean {
   return chosenName() !== undefined
 }
 
-/** The menu shows while the whole text is a slash and the beginning of a word. */
+/** The menu shows while the whole text is such a draft. */
 export function updateSlashDraft(text: string, composing = false): void {
-  if (composing || !/^\/\S*$/.test(text)) closeSlashMenu()
+  if (composing || !SLASH_DRAFT.test(text)) closeSlashMenu()
   else show('skills', text.slice(1), deps.ta)
 }
 
@@ -152,7 +154,9 @@ function chosenName(): string | undefined {
 function choose(name: string | undefined): void {
   if (name === undefined) return
   const { ta, onFill } = deps
-  const text = `/${name} `
+  // From the plus menu it comes before what has been written.
+  const draft = ta.value.trim()
+  const text = `/${name} ${SLASH_DRAFT.test(draft) ? '' : draft}`
   ta.value = text
   closeSlashMenu()
   if (onFill(text)) return
