@@ -160,6 +160,24 @@ test('"Not now" leaves the words of a suggestion in sight', async ({ device }) =
   expect([await phone.composer.isVisible(), await draft(phone)]).toEqual([true, expect.stringMatching(/./)])
 })
 
+test('a suggestion goes past what is being written, and takes the place of another', async ({ cloud, device }) => {
+  echo(cloud)
+  const phone = await device({ consented: false })
+  const { page } = phone
+  const decline = () => page.getByRole('button', { name: 'Not now' }).click()
+  await phone.open('assistant')
+  await page.click('#wchip1')
+  await decline()
+  await page.click('#wchip2')
+  await decline()
+  expect(await draft(phone)).toContain('weekend')
+  await phone.composer.fill('half a thought')
+  await page.click('#wchip1')
+  await page.click('#consent_agree')
+  await phone.bubble('re: Tell me a one-liner joke').waitFor()
+  expect(await draft(phone)).toBe('half a thought')
+})
+
 test('a line that waits outlives a clear from elsewhere, in sight', async ({ cloud, device }) => {
   echo(cloud)
   const phone = await device()

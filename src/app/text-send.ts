@@ -97,7 +97,12 @@ export function draftForNative(): string {
 
 /** What the compact keys do: an ordinary line, which the cloud queues behind running work like any other. */
 export function sendCompactLine(): void {
-  if (!isGated(sendCompactLine)) void sendTextLine(COMPACT_LINE).then((sent) => sent && takeFromComposer(COMPACT_LINE))
+  sendPastDraft(COMPACT_LINE)
+}
+
+/** Sends a line that nobody has typed. What is being written stays in the field. */
+export function sendPastDraft(text: string): void {
+  if (!isGated(() => sendPastDraft(text))) void sendTextLine(text).then((sent) => sent && takeFromComposer(text))
 }
 
 /** Nothing that one person typed is sent by, or shown to, the next. */

@@ -1,18 +1,22 @@
 /** Around the composer: the suggestions of an empty conversation, and the switch between talking and typing. */
 
 import { onLangChange } from '@/app/on-lang'
-import { sendText } from '@/app/text-send'
+import { sendPastDraft, sendText } from '@/app/text-send'
 import { t } from '@/i18n'
 import { applyComposeMode, initComposeMode } from '@/ui/compose-mode'
-import { setComposerText } from '@/ui/composer'
+import { composerText, setComposerText } from '@/ui/composer'
 import { byId } from '@/ui/dom'
 import { getOrbState } from '@/ui/orb'
 import { footer } from './footer'
 
 export function wireWelcome(): void {
-  for (const chip of [1, 2, 3] as const) {
+  const chips = [1, 2, 3] as const
+  for (const chip of chips) {
     byId(`wchip${chip}`).onclick = () => {
-      setComposerText(t(`welcome.chip${chip}.say`))
+      const [say, draft] = [t(`welcome.chip${chip}.say`), composerText().trim()]
+      // A suggestion that has not been sent gives way to the next, the user's own words do not.
+      if (draft && !chips.some((other) => t(`welcome.chip${other}.say`) === draft)) return sendPastDraft(say)
+      setComposerText(say)
       void sendText()
     }
   }
