@@ -178,6 +178,17 @@ test('a suggestion goes past what is being written, and takes the place of anoth
   expect(await draft(phone)).toBe('half a thought')
 })
 
+test('a file that leaves without words does not end an edit', async ({ cloud, phone }) => {
+  await busyThread(cloud, phone)
+  await queue(phone, 'alpha')
+  await pick(phone, file('a.txt', 'text/plain'))
+  await press(phone, 'alpha', 'Edit')
+  await phone.say('')
+  expect(await cloud.until('user_file')).toMatchObject({ caption: '' })
+  await phone.say('beta')
+  await expect.poll(() => fateOf(phone, 'beta')).toEqual(['Edited', expect.stringContaining('Queued')])
+})
+
 test('a line that waits outlives a clear from elsewhere, in sight', async ({ cloud, device }) => {
   echo(cloud)
   const phone = await device()

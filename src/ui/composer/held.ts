@@ -69,7 +69,8 @@ export function takeFromComposer(text: string): void {
   readField()
   const its = heldIn(shown)
   const isIt = (words: string) => words.trim() === text.trim()
-  if (edit && isIt(edit.words)) delete its.edit
+  // Files that leave without words end no edit, even one whose field is empty.
+  if (edit && text.trim() && isIt(edit.words)) delete its.edit
   else if (isIt(onOwnLines(its.draft, typed))) its.draft = typed = ''
   // While they were on their way, others were given back in front of them.
   else if (isIt(typed)) typed = ''
@@ -133,7 +134,8 @@ export function takeLateEdit(): boolean {
 
 /** Takes the field's words along with what may yet fail. They come back unless it tells that they have left. */
 export function lendFromComposer(thread: ThreadId): LentWords {
-  const loan = { thread, text: composerText(), line: edit?.line }
+  const text = composerText()
+  const loan = { thread, text, line: text.trim() ? edit?.line : undefined }
   lent.add(loan)
   takeFromComposer(loan.text)
   return {
