@@ -1,6 +1,6 @@
 /** The person at one device: keys, clicks and voice, and a note of each in the diary. */
 
-import type { Locator } from 'playwright-core'
+import { errors, type Locator } from 'playwright-core'
 import { asList, asRecord, parseJson } from '@/util/read'
 import { within } from '@/util/wait'
 import type { ThreadId } from '@/wire/types'
@@ -30,6 +30,7 @@ export const SLOWLY = 'slowly'
 const KEY_MS = 1500
 const LOOK_MS = 100
 const NEXT_TAP_MS = 15_000
+const LOST_LOAD_MS = 30_000
 
 export function createPerson(who: Who, device: Device, voice: Voice, diary: Diary) {
   const first: Tab = { name: who, device, draft: '' }
@@ -185,7 +186,18 @@ export function createPerson(who: Who, device: Device, voice: Voice, diary: Diar
     }
   }
 
-  async function reload(how = device.reload): Promise<void> {
+  /** In a browser that is driven, a load that falls into a change of workers can get lost. Nobody else loses one. */
+  async function load(): Promise<void> {
+    try {
+      await device.page.reload({ timeout: LOST_LOAD_MS })
+    } catch (error) {
+      if (!(error instanceof errors.TimeoutError)) throw error
+      diary.note(`${who}: the browser lost a reload`)
+      await load()
+    }
+  }
+
+  async function reload(how = load): Promise<void> {
     await voice.takeLeave()
     await how()
     first.thread = undefined
