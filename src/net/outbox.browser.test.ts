@@ -247,6 +247,16 @@ test('what a closed tab has sent goes out again, but a file only past a history 
   expect(sent).toEqual(['line', 'file'])
 })
 
+test('what is settled stays so when another tab writes at the same moment and brings it back', async () => {
+  await openLine()
+  outbox.outboxTrack(typed('1'))
+  const asTheOtherSawIt = localStorage.getItem('ew_outbox_v1') ?? ''
+  ack('1')
+  localStorage.setItem('ew_outbox_v1', asTheOtherSawIt)
+  dispatchEvent(new StorageEvent('storage', { key: 'ew_outbox_v1' }))
+  expect(localStorage.getItem('ew_outbox_v1')).toBeNull()
+})
+
 test("a write keeps another tab's lines and drops rubbish", async () => {
   const theirs = { ...typed('theirs'), uid: 'ann', ts: Date.now() }
   const rubbish = [null, 7, { ...theirs, cmid: 'no frame', payload: 'x' }, { ...theirs, cmid: 'no time', ts: 'x' }]

@@ -42,7 +42,11 @@ let checkTimer = 0
 
 export function initOutbox(given: OutboxDeps): void {
   deps = given
-  addEventListener('storage', ({ key }) => key === OUTBOX_KEY && watchOtherTabs())
+  addEventListener('storage', ({ key }) => {
+    if (key !== OUTBOX_KEY) return
+    box.tidy()
+    watchOtherTabs()
+  })
 }
 
 /** The first registration loads what an earlier page left behind. */

@@ -5,7 +5,7 @@ import { hashOf } from '@/util/marks'
 import { tokenIdentity } from '@/util/token-identity'
 import { backendToken } from '../backend'
 import type { Confirmation, InputKind, KindHandlers, NewInput, OutboxEntry } from './entry'
-import { clearShelf, ofOtherTabs, putOnShelf, takeFromShelf } from './shelf'
+import { clearShelf, hasSettled, ofOtherTabs, putOnShelf, takeFromShelf } from './shelf'
 
 const MAX_ENTRIES = 200
 /** About ten minutes of speech; what is beyond lives only as long as the page. */
@@ -34,6 +34,11 @@ export function inherit(tabId: string): OutboxEntry[] {
 
 export function save(): void {
   putOnShelf(owner, person(), [...entries.values()])
+}
+
+/** Another tab has written. */
+export function tidy(): void {
+  if (hasSettled(entries)) save()
 }
 
 export function add({ cmid, kind, brain = '', payload = null, quote = null, ts, ...voice }: NewInput): OutboxEntry {

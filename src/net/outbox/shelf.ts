@@ -32,7 +32,8 @@ export function ofOtherTabs(): StoredEntry[] {
 /** `person` is whoever this page's token names; nobody else's entries are kept. */
 export function putOnShelf(owner: string, person: string, entries: OutboxEntry[]): void {
   const held = idsOf(entries)
-  const others = read().entries.filter(({ cmid, uid }) => uid === person && !ours.has(cmid) && !held.has(cmid))
+  const isTheirs = ({ cmid, uid }: StoredEntry) => uid === person && !ours.has(cmid) && !held.has(cmid)
+  const others = ofOtherTabs().filter(isTheirs)
   const all = [
     ...others,
     ...entries.map(({ sentOn, judged, pcm, h, stored, unreadable, ...lasting }) => ({ ...lasting, tab: TAB_ID })),
@@ -40,6 +41,11 @@ export function putOnShelf(owner: string, person: string, entries: OutboxEntry[]
   if (all.length === 0) local.remove(OUTBOX_KEY)
   else if (!local.setJson(OUTBOX_KEY, { owner, entries: all })) return
   ours = held
+}
+
+/** Two tabs that write at the same moment do not see each other's change: what this one has settled can come back. */
+export function hasSettled(held: ReadonlyMap<string, OutboxEntry>): boolean {
+  return read().entries.some(({ tab, cmid }) => tab === TAB_ID && !held.has(cmid))
 }
 
 export function clearShelf(): void {
