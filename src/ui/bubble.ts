@@ -2,7 +2,7 @@
 
 import { fmtTime } from '@/util/format'
 import { countArrival, initScroll, mayTrim, pinInNextFrame } from './bubble/scroll'
-import { h, idOf, setAttr, setText } from './dom'
+import { h, idOf, setAttr, setText, textParts } from './dom'
 import { renderMarkdown } from './mdrender'
 
 export { announce, announceReply, initAnnouncer } from './announce'
@@ -44,7 +44,7 @@ export function textBubble(side: string, text = ''): HTMLElement {
   const el = emptyBubble(side)
   rawTexts.set(el, text)
   if (side === 'cc') renderMarkdown(text, el)
-  else el.textContent = text
+  else el.append(...textParts(text))
   // Only now: in the page each of its elements would cost more.
   return landMessage(el, side)
 }

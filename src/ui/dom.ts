@@ -45,6 +45,14 @@ export function setText(el: Node, text: string): void {
   if (el.textContent !== text) el.textContent = text
 }
 
+/**
+ * A text of any length, to be appended in parts. Where blanks are kept and scripts or emoji mix, the engine needs time
+ * with the square of a part's length: minutes for what takes a second this way.
+ */
+export function textParts(text: string): string[] {
+  return text.match(/.{500}\S*\s*|.+/gs) ?? []
+}
+
 /** Sets an attribute, or removes it for null; touches the page only on a real change. */
 export function setAttr(el: Element, name: string, value: string | null): void {
   if (value === null) el.removeAttribute(name)

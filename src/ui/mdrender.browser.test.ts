@@ -150,10 +150,16 @@ describe('hostile text', () => {
     ['columns', `${'a|'.repeat(SIZE / 2)}\n--`],
     ['paragraphs', 'a\n\n'.repeat(SIZE / 3)],
     ['lines', 'a\n'.repeat(SIZE / 2)],
+    ['two scripts', '我用 React '.repeat(SIZE / 3)],
+    ['emoji between words', '✅ done '.repeat(SIZE / 3)],
     ['changed lines', `\`\`\`diff\n${'+\n'.repeat(SIZE / 2)}`],
     ['a wide head over bare rows', `${'|'.repeat(5000)}\n--\n${'|\n'.repeat(2000)}`],
   ])('%s cost no more than their length', (_name, text) => {
     const drawn = render(`${text}\nThe end`)
+    drawn.style.whiteSpace = 'pre-wrap'
+    document.body.append(drawn)
+    expect(drawn.offsetHeight).toBeGreaterThan(0)
+    drawn.remove()
     expect(drawn.querySelectorAll('*').length).toBeLessThan(10_000)
     expect(drawn.textContent).toMatch(/The end$/)
   })

@@ -5,7 +5,7 @@
  */
 
 import { attempt } from '@/util/attempt'
-import { h } from './dom'
+import { h, textParts } from './dom'
 import { codeBlock } from './mdrender/code'
 import { drawInline } from './mdrender/inline'
 import { endsList, isListItem, listBlock } from './mdrender/list'
@@ -74,7 +74,7 @@ function readBlock(reader: Reader): HTMLElement {
 
 function readRest(reader: Reader): HTMLElement {
   const rest = takeWhile(reader, () => true)
-  return h('div', { class: 'md-p' }, rest.join('\n'))
+  return h('div', { class: 'md-p' }, ...textParts(rest.join('\n')))
 }
 
 /** Only a fence at least as long closes it, and the code does not share the fence's indentation. */

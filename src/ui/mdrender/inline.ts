@@ -1,6 +1,6 @@
 /** Within one line: web addresses, code, bold and italic. A marker that is never closed is plain text. */
 
-import { h } from '../dom'
+import { h, textParts } from '../dom'
 import { copyBadge } from './copy'
 import { takePieces } from './pieces'
 
@@ -61,12 +61,12 @@ export function drawInline(line: string, into: HTMLElement): HTMLElement {
     const span = marker[0].length > 1 ? addressAt(line, marker.index) : markedAt(line, marker.index, unclosed)
     if (!span) continue
     if (!takePieces()) break
-    if (marker.index > plainFrom) into.append(line.slice(plainFrom, marker.index))
+    if (marker.index > plainFrom) into.append(...textParts(line.slice(plainFrom, marker.index)))
     into.append(...span.nodes)
     plainFrom = span.end
     markers.lastIndex = span.end
   }
-  if (plainFrom < line.length) into.append(line.slice(plainFrom))
+  if (plainFrom < line.length) into.append(...textParts(line.slice(plainFrom)))
   return into
 }
 
