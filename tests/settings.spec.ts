@@ -181,3 +181,27 @@ test('the keyboard reaches every row in order, and a document gives the focus ba
   await page.keyboard.press('Escape')
   expect(await focused(page)).toBe('setpg-terms')
 })
+
+test('a key that is held too long writes nothing into what it opened, and leaves one dialog only', async ({
+  desktop,
+}) => {
+  const page = await openSettings(desktop)
+  const hold = async (key: string) => {
+    for (const _ of 'held') await page.keyboard.down(key)
+    await page.keyboard.up(key)
+  }
+  await page.focus('#metab-feedback')
+  await page.keyboard.down('Enter')
+  const words = page.getByRole('textbox', { name: 'Send feedback' })
+  await expect.poll(() => words.evaluate((field) => field === document.activeElement)).toBe(true)
+  await hold('Enter')
+  expect(await words.inputValue()).toBe('')
+  await page.keyboard.press('Escape')
+
+  await page.click('#mycompEntry')
+  await page.getByRole('button', { name: 'Remove Studio' }).click()
+  await page.getByRole('alertdialog').waitFor()
+  await hold('Escape')
+  expect(await page.getByRole('alertdialog').count()).toBe(0)
+  expect(await page.getByRole('dialog', { name: 'My Computers' }).count()).toBe(1)
+})

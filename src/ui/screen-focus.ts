@@ -1,7 +1,7 @@
 /**
  * A key that changes the screen vanishes with the old one. When the keyboard pressed it, the focus goes on to the new
- * screen. A tap moves nothing, so no on-screen keyboard comes up unasked. And an Enter that is held too long presses
- * nothing more, neither there nor where a dialog gives the focus back.
+ * screen. A tap moves nothing, so no on-screen keyboard comes up unasked. And a key that is held too long does nothing
+ * more, neither there nor where a dialog gives the focus back.
  */
 
 import { isTextEntry } from '@/util/space-talk'
@@ -15,16 +15,24 @@ const WAYS: [key: string, ...onward: string[]][] = [
   ['#metab-back-chat', '#cosmos-settings', '.tabnav-btn.on'],
 ]
 
+/** What had the focus when the key went down. */
+let pressedIn: Element | null = null
+
 export function initScreenFocus(): void {
   // On the window, so that the screen has changed by then.
   addEventListener('click', carryFocus)
   addEventListener('keydown', endRepeat, { capture: true })
 }
 
-function endRepeat(key: KeyboardEvent): void {
-  if (!key.repeat || key.key !== 'Enter' || isTextEntry(document.activeElement)) return
-  key.preventDefault()
-  key.stopPropagation()
+function endRepeat(event: KeyboardEvent): void {
+  const { key, repeat } = event
+  const focused = document.activeElement
+  if (!repeat) pressedIn = focused
+  // A field goes on being written in, but only the one in which the key went down.
+  const isEaten = isTextEntry(focused) ? focused !== pressedIn && /^(Enter| )$/.test(key) : key === 'Enter'
+  if (!repeat || !(isEaten || key === 'Escape')) return
+  event.preventDefault()
+  event.stopPropagation()
 }
 
 function carryFocus(click: MouseEvent): void {
