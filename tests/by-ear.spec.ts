@@ -2,6 +2,7 @@
 
 import { asRecord, asText } from '@/util/read'
 import { caller } from './support/call'
+import { picture } from './support/files'
 import { type Device, expect, test } from './support/journey'
 import { level, recordOutput } from './support/output-recorder'
 import { voiceFile } from './support/voice-frames'
@@ -77,6 +78,17 @@ test("a screen reader's click, which has no length, begins to talk in a call, an
   await cloud.until('stt')
   await expect.poll(() => bar.getAttribute('aria-label')).toBe('Hold to talk')
   await expect.poll(phone.mic.open).toBe(0)
+})
+
+test('a picture is told by its name, and so is what comes without having been asked for', async ({ device, cloud }) => {
+  const desktop = await device({ size: 'desktop' })
+  await desktop.open('assistant')
+  const told = (words: string) =>
+    desktop.page.locator('#announcer > *', { hasText: words }).waitFor({ state: 'attached' })
+  cloud.script((turn) => turn.sendFile(picture('flower.png')))
+  await Promise.all([told('flower.png'), desktop.say('What does it look like?')])
+  await Promise.all([told('garden.png'), cloud.show('assistant', picture('garden.png'))])
+  await Promise.all([told('Atlas is done'), cloud.say('assistant', { text: 'Atlas is done', proactive: true })])
 })
 
 /** Reads the browser's own accessibility tree, which is all that a screen reader has. */

@@ -44,9 +44,11 @@ function blocksOf(text: string): DocumentFragment {
   return blocks
 }
 
-/** What was drawn, as running text: without markers and copy keys, and read without a layout. */
+/** What was drawn, as running text: without markers and copy keys, a picture by its name, and read without a layout. */
 export function spokenText(drawn: Node): string {
   if (drawn instanceof Text) return drawn.data
+  if (drawn instanceof HTMLImageElement) return drawn.alt
+  if (drawn instanceof HTMLVideoElement) return drawn.ariaLabel ?? ''
   if (drawn instanceof HTMLButtonElement) return ''
   const text = Array.from(drawn.childNodes, spokenText).join('')
   return /^(DIV|LI|UL|OL|BR|TH|TD)$/.test(drawn.nodeName) ? ` ${text} ` : text

@@ -98,7 +98,7 @@ function unseenKey(thread: ThreadId): string {
 }
 
 /** A finished reply, or a notice that reports how background work ended. */
-function isNews(entry: HistEntry): boolean {
+export function isNews(entry: HistEntry): boolean {
   if (entry.r !== 'cc' || entry.interim) return false
   return entry.kind !== 'notice' || Boolean(entry.pushWhat || entry.proactive)
 }

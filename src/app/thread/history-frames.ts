@@ -5,7 +5,7 @@ import { ackRenderedReplies } from '@/net/reply-ack'
 import { announceReply } from '@/ui/bubble'
 import { onSyncChange } from '@/ui/hist-tools'
 import { endThinking } from '@/ui/thinkline'
-import { freshReplyThreads } from '@/ui/unseen'
+import { freshReplyThreads, isNews } from '@/ui/unseen'
 import { brainOf, sameThread } from '@/util/brain-id'
 import { type HistEntry, shownText } from '@/util/hist-entry'
 import { applyHistFrame, applyRemoved } from '@/util/hist-frame'
@@ -92,11 +92,12 @@ function showFullFrame({ brain }: HistoryFrame): void {
 }
 
 function showNews(news: HistEntry[], landed: HistEntry[], before: ReadonlySet<HistEntry>): void {
+  const here = news.filter(inOpenThread)
   // The same frames bring lines from other devices and mere numbers; only a reply ends the thinking.
-  const replies = news.filter((entry) => inOpenThread(entry) && isAssistantReply(entry))
-  if (replies.length > 0) endThinking()
+  if (here.some(isAssistantReply)) endThinking()
   renderNews(interimLandedOnly(landed, inOpenThread))
-  announceReply(...replies.filter((reply) => !before.has(reply)).map(shownText))
+  const unheard = here.filter((entry) => isNews(entry) && !before.has(entry))
+  announceReply(...unheard.map((entry) => shownText(entry) || entry.name || ''))
 }
 
 function noteFreshReplies(before: HistEntry[], landed: HistEntry[]): void {
