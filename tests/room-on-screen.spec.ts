@@ -2,6 +2,7 @@
 
 import type { Locator } from 'playwright-core'
 import { openSettings } from './support/account'
+import { caller } from './support/call'
 import { expect, test } from './support/journey'
 
 const box = (el: Locator) => el.evaluate((it) => it.getBoundingClientRect().toJSON())
@@ -54,6 +55,32 @@ test('large Russian keys stay on a narrow screen', async ({ device }) => {
   await page.addStyleTag({ content: 'html { font-size: 140% }' })
   await page.click('[data-ren="atlas"]')
   expect((await box(page.locator('.uicfm .cfmok'))).right).toBeLessThanOrEqual(320)
+})
+
+test('with letters twice as large the way out of a call is not cut, and notices grow along', async ({ device }) => {
+  const phone = await caller(device)
+  await phone.page.addStyleTag({ content: 'html { font-size: 200% }' })
+  await phone.startCall()
+  const hidden = phone.page.locator('#talklabel').evaluate((label) => label.scrollHeight - label.clientHeight)
+  // Its lines stand so close that their letters reach out a little.
+  expect(await hidden).toBeLessThan(4)
+  const sizeOf = (el: Element) => getComputedStyle(el).fontSize
+  const sizes = ['#toast', '#status-error'].map((notice) => phone.page.locator(notice).evaluate(sizeOf))
+  expect(await Promise.all(sizes)).toEqual(['26px', '22px'])
+})
+
+test('forced colours show which command Enter takes, and which key has the focus', async ({ desktop }) => {
+  const { page } = desktop
+  await page.emulateMedia({ forcedColors: 'active' })
+  const ring = (el: Locator) => el.evaluate((it) => getComputedStyle(it).outline.match(/solid \dpx/)?.[0])
+  await desktop.open('agent:atlas')
+  await desktop.composer.fill('/')
+  const marked = page.getByRole('option', { selected: true })
+  expect([await marked.count(), await ring(marked)]).toEqual([1, 'solid 1px'])
+  await desktop.composer.fill('Hi')
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Tab')
+  expect(await ring(page.locator('#send:focus'))).toBe('solid 2px')
 })
 
 test('the language list moves no group to the other column, and Escape closes it', async ({ desktop }) => {
