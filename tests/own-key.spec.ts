@@ -142,7 +142,7 @@ test.for([
     if (!chosen) await page.selectOption('#brainmodelsel', 'claude-haiku-4-5')
     await page.click('#brainforget')
     await page.getByRole('button', { name: 'Tap again to really delete it' }).click()
-    await textOf(phone, '#brainprovsay').toBe(SENT)
+    await textOf(phone, '#brainprovsay').toBe('Waiting to send')
     if (chosen) await page.selectOption('#brainprov', chosen)
     comeBack()
     await expect.poll(() => cloud.me.byoKey).toMatchObject(left)
