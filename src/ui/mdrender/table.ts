@@ -18,7 +18,10 @@ export function tableBlock(head: string, alignmentRow: string, rows: string[]): 
     const cells = cellsOf(line, columns)
     const count = Math.min(columns, Math.max(cells.length, FILLED_COLUMNS_MAX))
     const tr = h('tr')
-    for (let i = 0; i < count; i++) tr.append(drawInline(cells[i] ?? '', h(tag, { 'data-align': alignments[i] })))
+    for (let i = 0; i < count; i++) {
+      // Its words have a direction of their own. As a `bdi` they would not count towards the table's.
+      tr.append(h(tag, { 'data-align': alignments[i] }, drawInline(cells[i] ?? '', h('span'))))
+    }
     return tr
   }
 
