@@ -39,6 +39,7 @@ const paragraphs = new Map<Segment, { el: HTMLElement; text: string }>()
 
 let deps: LiveDeps
 let expiry = 0
+let cameAt = 0
 let resting = false
 
 export function initAgentLiveSay(record: LiveDeps): void {
@@ -48,7 +49,7 @@ export function initAgentLiveSay(record: LiveDeps): void {
 
 export function noteLiveDelta({ agentId, text = '', done, at = 0 }: Down<'narration_delta'>): void {
   if (!agentId || agentId === 'assistant' || !(done || text)) return
-  const book = touch(books, agentId, books.get(agentId) ?? { segments: [], cold: true }, AGENTS)
+  const book = touch(books, agentId, books.get(agentId) ?? { segments: [], since: cameAt, cold: true }, AGENTS)
   if (done) seal(book, jobOf(agentId), Date.now())
   else grow(book, text, at, jobOf(agentId), Date.now())
   if (agentId === agentIdOf(activeBrain)) syncAgentLiveSay()
@@ -98,6 +99,7 @@ export function syncAgentLiveSay(): void {
 /** After every gap, in the line or in the looking: nobody knows what was written or landed in it. */
 export function resetAgentLiveSay(): void {
   books.clear()
+  cameAt = Date.now()
   syncAgentLiveSay()
 }
 onWipe('live narration', resetAgentLiveSay)

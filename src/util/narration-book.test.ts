@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { type Book, claim, covers, grow, seal, sweep } from './narration-book'
 
 function written(...texts: string[]): Book {
-  const book: Book = { segments: [], cold: true }
+  const book: Book = { segments: [], since: 0, cold: true }
   for (const text of texts) {
     grow(book, text, 0, 7, 1000)
     seal(book, 7, 1000)
@@ -46,10 +46,18 @@ test.each([
   ['its latest words came first', ['the old', 'I read the old', ' form'], 'I read the old form'],
   ['it is told twice', ['I read the old', 'I read the old'], 'I read the old'],
   ['nothing is told again', ['I', '’ll look at the Index', ' first'], 'I’ll look at the Index first'],
+  ['it begins with a word twice', ['Very', ' very', ' good'], 'Very very good'],
 ])('a passage that one comes back to stands once: %s', (_, deltas, shown) => {
-  const book: Book = { segments: [], cold: true }
+  const book: Book = { segments: [], since: 0, cold: true }
   for (const delta of deltas) grow(book, delta, 0, 0, 1000)
   expect(alive(book, 0, 1000)).toEqual([shown])
+})
+
+test('words of the view before, which come late, are not told twice', () => {
+  const book = written()
+  seal(book, 0, 1000)
+  for (const delta of ['I read', 'I read', 'I read the old', ' form']) grow(book, delta, 0, 0, 1000)
+  expect(alive(book, 0, 1000)).toEqual(['I read the old form'])
 })
 
 test('a book keeps six segments of 4,000 characters, and only its very first may lack a beginning', () => {

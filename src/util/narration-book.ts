@@ -18,6 +18,8 @@ export interface Segment {
 
 export interface Book {
   segments: Segment[]
+  /** When the agent came into view, on this device's clock. */
+  since: number
   /** No segment has been seen to begin or end yet. */
   cold: boolean
 }
@@ -26,6 +28,8 @@ export interface Book {
 const GRACE_MS = 5000
 const KEEP = 6
 const SEG_MAX = 4000
+/** So long after that, words can still come that were sent to the view before it, and are then told again. */
+const LATE_MS = 5000
 /** Shorter texts are found inside anything. */
 const MIN_INSIDE = 4
 const HEAR_MIN = 4
@@ -40,7 +44,7 @@ export function grow(book: Book, text: string, t0: number, job: number, now: num
   }
   // A stream that stalled and goes on shows again.
   Object.assign(segment, {
-    text: (retells(text, segment) ? text : segment.text + text).slice(0, SEG_MAX),
+    text: (retells(text, segment, now - book.since < LATE_MS) ? text : segment.text + text).slice(0, SEG_MAX),
     at: now,
     gone: false,
     job: job || segment.job,
@@ -88,9 +92,12 @@ export function opens(sentence: string, { text }: Segment): boolean {
 }
 
 /** Whoever comes back is told the whole passage so far, and may have heard its latest words, or all of it, already. */
-function retells(text: string, { text: had, headless }: Segment): boolean {
-  if (had.length >= MIN_INSIDE) return headless && text.includes(had)
-  return headless && text.length > had.length && text.endsWith(had)
+function retells(text: string, { text: had, headless }: Segment, maybeLate: boolean): boolean {
+  const isLong = had.length >= MIN_INSIDE
+  // The next word, even when it is the same again.
+  if (/^\s/.test(text) || (!isLong && text.length <= had.length)) return false
+  if (!headless) return maybeLate && text.startsWith(had)
+  return isLong ? text.includes(had) : text.endsWith(had)
 }
 
 /** The cloud trims what it stores, and a spoken text has lost its Markdown. */
