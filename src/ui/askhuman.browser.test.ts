@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { frame, holdSend, pass, tap, textsOf, wipe, world } from '../../tests/support/agent-page'
 import { dropAsk, expireStaleAsks, initAskHuman, pushAsk, syncAsks } from './askhuman'
-import { h } from './dom'
+import { byId, h } from './dom'
 import { initNotify } from './notify'
 
 const line = vi.hoisted(() => ({ stands: false }))
@@ -36,6 +36,20 @@ test('a tap answers no question that has just come, nor the next one in its plac
     await pass(0)
     expect(answered()).toEqual([...before, reqId])
   }
+})
+
+test('a question under a dialog is read only once that has gone', async () => {
+  const bar = byId('askhuman')
+  const tapAfter = async (ms: number) => {
+    await pass(ms)
+    bar.querySelector<HTMLElement>(ALLOW)?.click()
+    return answered()
+  }
+  ask('a')
+  bar.inert = true
+  await pass(1000)
+  bar.inert = false
+  expect([await tapAfter(599), await tapAfter(1)]).toEqual([[], ['a']])
 })
 
 test('a key outlives a change of the count, and answers no question but its own', async () => {

@@ -11,6 +11,7 @@ export function hearOnceRead(el: HTMLElement): void {
   const keys = [...el.querySelectorAll('button')]
   let isRead = false
   let beganUnread = false
+  let reading = 0
   const ears = new AbortController()
   waits.get(el)?.abort()
   waits.set(el, ears)
@@ -20,20 +21,38 @@ export function hearOnceRead(el: HTMLElement): void {
   const sight = new IntersectionObserver((sightings) => {
     if (!sightings.some(({ isIntersecting }) => isIntersecting)) return
     sight.disconnect()
-    setTimeout(() => {
-      if (ears.signal.aborted) return
-      isRead = true
-      dim(null)
-    }, UNREAD_MS)
+    cover.observe(document.body, { subtree: true, attributeFilter: ['inert'] })
+    read()
   })
+  // What came under a dialog is seen once that has gone.
+  const cover = new MutationObserver(read)
   sight.observe(el)
-  ears.signal.addEventListener('abort', () => sight.disconnect())
+  ears.signal.addEventListener('abort', stopWaiting)
 
   const first = { capture: true, signal: ears.signal }
   el.addEventListener('pointerdown', () => (beganUnread = !isRead), first)
   el.addEventListener('keydown', (event) => ANSWERS.includes(event.key) && judge(event, isRead), first)
   // A click without a pointer has no earlier beginning.
   el.addEventListener('click', (event) => judge(event, isRead && !(event.detail && beganUnread)), first)
+
+  function read(): void {
+    if (el.closest('[inert]')) {
+      clearTimeout(reading)
+      reading = 0
+      return
+    }
+    reading ||= window.setTimeout(() => {
+      stopWaiting()
+      isRead = true
+      dim(null)
+    }, UNREAD_MS)
+  }
+
+  function stopWaiting(): void {
+    clearTimeout(reading)
+    sight.disconnect()
+    cover.disconnect()
+  }
 
   function dim(value: 'true' | null): void {
     for (const key of keys) key.ariaDisabled = value
