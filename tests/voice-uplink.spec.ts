@@ -346,6 +346,23 @@ test('on a slow line a long message arrives, in peace and once, and so does what
   expect([cloud.journal.frames('audio_start').length, cloud.journal.of('connect').length]).toEqual([1, 1])
 })
 
+test('a message that its line took along says that it waits, and goes with the next', async ({ cloud, phone }) => {
+  answerNothing(cloud)
+  cloud.hear('once more')
+  await phone.open('assistant')
+  await phone.say('hello')
+  await cloud.until('input_ack')
+  const cut = cloud.faults.halfOpen()
+  await record(phone, 1)
+  await expect.poll(() => phone.stored('ew_outbox_v1')).toMatch(/"kind":"voice".*"state":"sent"/)
+  const comeBack = cloud.faults.refuse()
+  cut()
+  await marked(phone, 'Waiting to send').waitFor()
+  comeBack()
+  await expect.poll(phone.bubbles).toEqual(['hello', 'once more'])
+  expect(await marked(phone, 'Waiting to send').count()).toBe(0)
+})
+
 test('the tray rides along; what fails comes back, and later words do not overtake', async ({ cloud, phone }) => {
   const { page } = phone
   const file = (name: string) => ({ name, mimeType: 'text/plain', buffer: Buffer.from(name) })

@@ -87,6 +87,10 @@ export function registerVoiceOutbox(): void {
       const message = messages.get(cmid)
       if (message && !pendingUserVoice.has(message)) failVoiceSend(message)
     },
+    waiting({ cmid }) {
+      const message = messages.get(cmid)
+      if (message?.sent) message.face.setSendState('waiting')
+    },
     inDoubt: ({ cmid }) => messages.get(cmid)?.sent !== undefined,
     delivered({ cmid }, via) {
       const message = messages.get(cmid)
