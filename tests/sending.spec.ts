@@ -274,6 +274,21 @@ test('another device has each line at once, in its place, and what it deletes th
   await expect.poll(phone.bubbles).toEqual(cloud.texts('assistant'))
 })
 
+test('a message that comes before the answer stands below the question', async ({ cloud, phone }) => {
+  cloud.freeze()
+  cloud.say('assistant', 'Old words.')
+  cloud.script((turn) => turn.pause(TURN_MS).then(() => turn.say('My answer.')))
+  await phone.open('assistant')
+  await phone.say('My question')
+  await cloud.until('reply_start')
+  for (const news of ['Atlas is done.', 'So is Nova.']) cloud.say('assistant', news)
+  const order = ['Old words.', 'My question', 'Atlas is done.', 'So is Nova.']
+  await phone.bubble('So is Nova.').waitFor()
+  expect(await phone.bubbles()).toEqual(order)
+  await cloud.skip(TURN_MS)
+  await expect.poll(phone.bubbles).toEqual([...order, 'My answer.'])
+})
+
 test('a device that only looks on shows each turn while it runs, and no longer', async ({ cloud, phone, desktop }) => {
   cloud.script(async (turn) => {
     turn.think('Hm.')

@@ -52,9 +52,8 @@ function onHistory(frame: HistoryFrame): void {
   const since = seenUpTo ?? (newestNumber(hist) || Infinity)
   const { changed, landed } = merge(frame)
   const news = landed.filter((entry) => !seqOf(entry) || seqOf(entry) > since)
-  // What another device says now came after all that this one has heard, though only the cloud's copies have a number.
-  if (frame.reconcile && landed.every(({ r }) => r === 'me'))
-    for (const entry of landed) if (!before.has(entry)) noteLive(entry)
+  // What is said now came after all that this device has heard, though only the cloud's copies have a number.
+  if (frame.reconcile) for (const entry of news) if (!before.has(entry)) noteLive(entry)
   deps.onLanded(landed)
   void ackRenderedReplies(frame.entries)
   if (!frame.reconcile) showFullFrame(frame)
