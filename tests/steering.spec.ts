@@ -128,6 +128,14 @@ test.for(CONTROLS)('$name: never answered, refused, and confirmed', async (contr
   await textOf(phone, control.key).toContain(control.choice)
 })
 
+test('the second half of a double tap on a permission is not a tap on what lay below', async ({ phone }) => {
+  await openThreadSettings(phone, 'agent:atlas')
+  await phone.page.click('#permbtn')
+  await phone.page.locator('.permopt', { hasText: 'Full' }).dblclick()
+  await textOf(phone, '#permbtn').toContain('Full')
+  expect(await phone.page.locator('.permopt').count()).toBe(0)
+})
+
 test("an agent's depth is its own, shows in its header, and reaches the other devices", async ({ phone, desktop }) => {
   await desktop.open('agent:nova')
   await openThreadSettings(phone, 'agent:atlas')

@@ -3,7 +3,7 @@
 import { t } from '@/i18n'
 import { onWipe } from '@/util/wipe'
 import { holdDialog } from './dialog'
-import { type Child, h } from './dom'
+import { type Child, closestTo, h } from './dom'
 import { icon } from './icon'
 
 export interface SheetOptions {
@@ -24,7 +24,13 @@ export interface Sheet {
   close(): void
 }
 
+/** On a touch screen a tap does not say that it is the second of two. */
+const DOUBLE_TAP_MS = 300
+const DOUBLE_TAP_PX = 20
+
 const open = new Set<Sheet>()
+/** The latest tap in a sheet. */
+let tapped: { tap: MouseEvent; sheet: HTMLElement } | undefined
 
 export function openSheet(options: SheetOptions, ...content: Child[]): Sheet {
   const { label, id, role = 'dialog', panelClass = '', onClose } = options
@@ -37,6 +43,7 @@ export function openSheet(options: SheetOptions, ...content: Child[]): Sheet {
   for (const other of open) if (id && other.el.id === id) other.close()
   open.add(sheet)
   document.body.append(el)
+  document.addEventListener('click', endDoubleTap, { capture: true })
   const release = holdDialog(panel, close)
   return sheet
 
@@ -56,6 +63,23 @@ export function sheetHead(title: string, close: () => void, closeId?: string): H
     icon('x'),
   )
   return h('div', { class: 'sheethead' }, h('h2', null, title), key)
+}
+
+/** The second half of a double tap that closed a sheet was not meant for what lay below it. */
+function endDoubleTap(tap: MouseEvent): void {
+  if (tapped && !tapped.sheet.isConnected && isSecondOf(tapped.tap, tap)) {
+    tap.preventDefault()
+    tap.stopImmediatePropagation()
+    return
+  }
+  const sheet = closestTo(tap, '.cdpick')
+  tapped = sheet ? { tap, sheet } : undefined
+}
+
+function isSecondOf(first: MouseEvent, tap: MouseEvent): boolean {
+  if (!(tap instanceof PointerEvent) || tap.pointerType !== 'touch') return tap.detail > 1
+  const isNear = Math.hypot(tap.clientX - first.clientX, tap.clientY - first.clientY) < DOUBLE_TAP_PX
+  return isNear && tap.timeStamp - first.timeStamp < DOUBLE_TAP_MS
 }
 
 /** No sheet outlives the person who opened it. */
