@@ -179,7 +179,7 @@ test('a link that names no real thread opens the chat that was active', async ({
   expect(await places(phone.page)).toBe('chat')
 })
 
-test('a welcome chip asks its question once, after consent, and the welcome makes way', async ({ device, cloud }) => {
+test('a welcome chip asks its question once, after consent, past what is being written', async ({ device, cloud }) => {
   const phone = await device({ consented: false })
   await phone.open('assistant')
   await phone.composer.fill('half a thou')
@@ -189,7 +189,7 @@ test('a welcome chip asks its question once, after consent, and the welcome make
 
   await phone.page.click('#consent_agree')
   await expect.poll(() => cloud.texts('assistant')).toEqual(['Tell me a one-liner joke', expect.any(String)])
-  expect([await phone.page.isVisible('#welcome'), await phone.composer.inputValue()]).toEqual([false, ''])
+  expect([await phone.page.isVisible('#welcome'), await phone.composer.inputValue()]).toEqual([false, 'half a thou'])
 })
 
 test.for([
