@@ -1,6 +1,7 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { onLangLoaded } from '@/i18n'
+import { hasArrived } from '@/net/arrival'
 import { h } from '@/ui/dom'
 import { renderLangSlot } from '@/ui/lang-slot'
 import { initNotify } from '@/ui/notify'
@@ -18,8 +19,10 @@ import {
 } from './lang'
 
 vi.mock('./account', () => ({ wsSendForCurrentIdentity: vi.fn() }))
+vi.mock('@/net/arrival', () => ({ hasArrived: vi.fn() }))
 
 const send = vi.mocked(wsSendForCurrentIdentity)
+const arrival = vi.mocked(hasArrived)
 const slot = h('div', { id: 'langslot' })
 const staticText = h('p', { 'data-i18n': 'set.title' })
 const toastBox = h('div')
@@ -49,6 +52,7 @@ beforeAll(() => {
 
 beforeEach(() => {
   send.mockReset().mockResolvedValue(true)
+  arrival.mockReset().mockResolvedValue(true)
   toastBox.textContent = ''
   resetLangForIdentity()
   noteSpeechPin('')
@@ -84,18 +88,20 @@ test('a choice turns the whole page, rows included once its texts arrive, and is
   expect(document.documentElement).toMatchObject({ lang: 'en', dir: 'ltr' })
 })
 
-test('a choice made offline holds, and goes out quietly until the cloud has taken it once', async () => {
+test('a choice made offline holds, and goes out quietly until it has arrived once', async () => {
   send.mockResolvedValueOnce(false).mockResolvedValueOnce(false)
+  arrival.mockResolvedValueOnce(false)
   await chooseDisplay('Español')
   expect(document.documentElement.lang).toBe('es')
 
-  for (let dashboards = 0; dashboards < 4; dashboards++) {
+  for (let dashboards = 0; dashboards < 5; dashboards++) {
     sendUnsentLang()
-    await send.mock.results.at(-1)?.value
+    await new Promise((done) => setTimeout(done))
   }
   const frame = { type: 'set_lang', lang: 'es' }
   expect(send.mock.calls).toEqual([
     [frame, { quiet: false }],
+    [frame, { quiet: true }],
     [frame, { quiet: true }],
     [frame, { quiet: true }],
   ])

@@ -5,6 +5,7 @@
 
 import { DEFAULT_LANG, getCurLang, LANG_KEY, LANG_NAMES, type Lang, pickLang, RTL_LANGS, setCurLang } from '@/i18n'
 import { applyI18nDom } from '@/i18n/dom'
+import { hasArrived } from '@/net/arrival'
 import { local } from '@/net/storage'
 import type { renderLangSlot } from '@/ui/lang-slot'
 import { toast } from '@/ui/notify'
@@ -111,9 +112,14 @@ async function setLang(lang: Lang): Promise<void> {
 
 async function reportChoice(options: { quiet: boolean }): Promise<boolean> {
   const samePerson = watchIdentity()
-  markUnsent(false)
-  const accepted = await wsSendForCurrentIdentity({ type: FRAME.SET_LANG, lang: getCurLang() }, options)
-  if (!accepted && samePerson()) markUnsent(true)
+  const lang = getCurLang()
+  // While it is on its way it is not repeated, but a reload would not know of it.
+  markUnsent(true)
+  choiceUnsent = false
+  const accepted = await wsSendForCurrentIdentity({ type: FRAME.SET_LANG, lang }, options)
+  const settle = (arrived: boolean) => samePerson() && lang === getCurLang() && markUnsent(!arrived)
+  if (accepted) void hasArrived().then(settle)
+  else settle(false)
   return accepted
 }
 
