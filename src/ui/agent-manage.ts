@@ -5,13 +5,11 @@
 
 import { t } from '@/i18n'
 import { activeBrain } from '@/net/active-brain'
-import { hasArrived } from '@/net/arrival'
 import { wsSendConfirmed } from '@/net/ws'
 import type { RosterAgent, RosterComputer } from '@/util/agent-normalize'
 import { agentThread } from '@/util/brain-id'
 import { agentRowOf, dashReceived } from '@/util/brain-name'
 import type { AgentStatus } from '@/util/busy-truth'
-import { watchIdentity } from '@/util/identity'
 import { noteChangeSent, type PendingChanges, type PermPending, takeChange } from '@/util/perm-pending'
 import { TIER_LEVELS, type Tier, tierKey, tierOfEmp, tierOfEmpStrict } from '@/util/perm-tier'
 import { personTable } from '@/util/person-table'
@@ -19,9 +17,10 @@ import { FRAME } from '@/wire/frames'
 import type { Down, ThreadId, Up } from '@/wire/types'
 import { closeConfirm, setConfirmSheet } from './confirm'
 import { h, setAttr, setText } from './dom'
-import { setError, toast } from './notify'
+import { toast } from './notify'
 import { addSettingRow } from './setting-rows'
 import { openSheet } from './sheet'
+import { tellIfLost } from './tell-if-lost'
 
 export interface AgentManageDeps {
   permPending: PermPending
@@ -34,8 +33,6 @@ export interface AgentManageDeps {
 
 /** Each action with its own fields. */
 type AgentChange<Frame = Up<'set_computer_agent'>> = Frame extends unknown ? Omit<Frame, 'type' | 'computerId'> : never
-
-const LOST_ERROR_MS = 6000
 
 export let deps: AgentManageDeps
 
@@ -62,11 +59,6 @@ export async function sendComputerAgent(computer: RosterComputer, change: AgentC
   const sent = await wsSendConfirmed({ type: FRAME.SET_COMPUTER_AGENT, computerId: computer.cloudId, ...change })
   if (sent) void tellIfLost()
   return sent
-}
-
-async function tellIfLost(): Promise<void> {
-  const samePerson = watchIdentity()
-  if (!(await hasArrived()) && samePerson()) setError(t('err.not_connected_send'), LOST_ERROR_MS)
 }
 
 /** Without its instance, a request would reach the first agent of that kind. */

@@ -11,6 +11,7 @@ import type { Dashboard } from '@/wire/types'
 import { h, setText } from './dom'
 import { toast } from './notify'
 import { addSettingRow } from './setting-rows'
+import { tellIfLost } from './tell-if-lost'
 
 const KEY = 'tamsel_voice'
 const DEFAULT_VOICE = 'female-yujie'
@@ -94,7 +95,10 @@ async function pick(voice: string): Promise<void> {
   const sent = await wsSendConfirmed({ type: FRAME.SET_VOICE, voice, brain: thread })
   picksInFlight--
   if (!samePerson()) return
-  if (sent) return toast(t('voice.switched', { name: labelOf(voice) }))
+  if (sent) {
+    toast(t('voice.switched', { name: labelOf(voice) }))
+    return tellIfLost()
+  }
   local.set(KEY, previous)
   if (isOpenThread(thread)) showVoice(previous)
 }

@@ -7,6 +7,7 @@ import { FRAME } from '@/wire/frames'
 import { byId, h, setAttr } from '../dom'
 import type { SettingsDeps } from '../settings-page'
 import { setSwitch, switchKey } from '../switch'
+import { tellIfLost } from '../tell-if-lost'
 import { group, label } from './rows'
 
 export function voiceGroup({ statusVoiceOff }: SettingsDeps) {
@@ -23,7 +24,8 @@ export function voiceGroup({ statusVoiceOff }: SettingsDeps) {
     const on = key.ariaChecked !== 'true'
     busy = true
     show(on)
-    if (!(await wsSendConfirmed({ type: FRAME.SET_STATUS_VOICE, on }))) show(!on)
+    if (await wsSendConfirmed({ type: FRAME.SET_STATUS_VOICE, on })) void tellIfLost()
+    else show(!on)
     busy = false
   }
 
