@@ -137,6 +137,7 @@ test('after a hang-up the answer still sounds, where a new audio context would w
   expect(await phone.page.isVisible('#avatar.thinking')).toBe(true)
   await phone.button.click()
   await phone.expectIdle()
+  expect([await phone.status(), await phone.page.isVisible('#avatar.thinking')]).toEqual(['Thinking…', true])
 
   const contexts = () => phone.page.evaluate(() => recording.contexts.length)
   const before = await contexts()

@@ -76,7 +76,9 @@ beforeEach(async () => {
   const account = vi.mocked(await import('./account'))
   account.blockIfNotLoggedIn.mockReturnValue(false)
   account.blockIfNoConsent.mockReturnValue(false)
-  vi.mocked(await import('./head-status')).setStatus.mockReturnValue()
+  const head = vi.mocked(await import('./head-status'))
+  head.setStatus.mockReturnValue()
+  head.showThreadStatus.mockReturnValue()
   vi.spyOn((await import('./playback')).SPK, 'hangup').mockReturnValue(0)
   errorLine.textContent = ''
   window.__voiceErrs = []

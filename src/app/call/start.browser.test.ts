@@ -9,7 +9,7 @@ import { h } from '@/ui/dom'
 import { runWipeStep } from '@/util/wipe'
 import { blockIfNoConsent, blockIfNotLoggedIn } from '../account'
 import { initCall, onPageHidden, onPageVisible, releaseMic, startVoice, updateOrb } from '../call'
-import { setStatus } from '../head-status'
+import { setStatus, showThreadStatus } from '../head-status'
 import { SPK } from '../playback'
 
 vi.mock('../account', { spy: true })
@@ -76,6 +76,7 @@ beforeEach(() => {
   vi.mocked(blockIfNotLoggedIn).mockReturnValue(false)
   vi.mocked(blockIfNoConsent).mockReturnValue(false)
   vi.mocked(setStatus).mockReturnValue()
+  vi.mocked(showThreadStatus).mockReturnValue()
   vi.spyOn(SPK, 'hangup').mockReturnValue(0)
   vi.spyOn(window, 'fetch').mockImplementation((...request) => pass('download').then(() => realFetch(...request)))
   vi.spyOn(Worklet.prototype, 'addModule').mockImplementation(function (this: Worklet, script) {

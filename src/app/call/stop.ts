@@ -19,7 +19,7 @@ import {
   setStarting,
   setWasRunning,
 } from '../call-state'
-import { setStatus } from '../head-status'
+import { showThreadStatus } from '../head-status'
 import { refreshMics } from '../mic'
 import { NA } from '../platform'
 import { SPK } from '../playback'
@@ -101,9 +101,10 @@ function stopListening(): void {
   armCallSilenceWatch(false)
 }
 
+/** The assistant may still be at work on what was said, and header and orb go on saying so. */
 function comeToRest(): void {
   recOff()
   if (getOrbState() !== 'speaking') setOrbState('')
-  setStatus('')
+  showThreadStatus()
   void releaseWake()
 }
