@@ -209,6 +209,37 @@ test('a line that waits outlives a clear from elsewhere, in sight', async ({ clo
   await expect.poll(phone.bubbles).toEqual(['build it', 're: build it'])
 })
 
+test('a line that was given up stays red through a clear from elsewhere, until it is cleared here', async ({
+  cloud,
+  device,
+}) => {
+  echo(cloud)
+  const phone = await device({ fakeClock: true })
+  const desktop = await device({ size: 'desktop' })
+  await desktop.open('agent:atlas')
+  await desktop.say('old news')
+  await desktop.bubble('re: old news').waitFor()
+  await phone.open('agent:atlas')
+  const admit = cloud.faults.refuse(Infinity, phone)
+  await phone.setOffline(true)
+  await isOffline(phone)
+  await phone.say('build it')
+  await clearConversation(desktop)
+  await expect.poll(desktop.bubbles).toEqual([])
+
+  await phone.setOffline(false)
+  await phone.visit('about:blank')
+  await phone.page.clock.setSystemTime(Date.now() + 25 * 60 * 60_000)
+  await phone.visit()
+  await phone.open('agent:atlas')
+  await phone.bubble('build it').getByText('Not sent').waitFor()
+  admit()
+  await phone.connected()
+  await expect.poll(phone.bubbles).toEqual(['build it'])
+  await clearConversation(phone)
+  await expect.poll(phone.bubbles).toEqual([])
+})
+
 test('"New topic" takes back a line that was lost on its way', async ({ cloud, phone }) => {
   echo(cloud)
   await phone.open('agent:atlas')

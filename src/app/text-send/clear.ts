@@ -132,7 +132,7 @@ async function resetWithReceipt(thread: ThreadId): Promise<boolean> {
 function forgetConversation(thread: ThreadId): void {
   outboxWithdraw(thread)
   deps.callOffUpload(thread)
-  clearBrainData(thread)
+  clearBrainData(thread, true)
   toast(t('newsess.clear_done'), DONE_TOAST_MS)
 }
 

@@ -92,10 +92,14 @@ export function patchLocalVoice(thread: ThreadId, anchor: string, urls: string[]
   return stored !== undefined
 }
 
-/** Drops all that this device holds of a thread's conversation, under any of its names. What is still to be sent stays. */
-export function clearBrainData(thread: ThreadId): void {
+/**
+ * Drops all that this device holds of a thread's conversation, under any of its names. What has not been sent stays,
+ * unless it is the person here who clears.
+ */
+export function clearBrainData(thread: ThreadId, withUnsent = false): void {
   if (!thread) return
-  if (dropEntries((entry) => sameThread(brainOf(entry), thread) && !isToBeSent(entry))) saveHistNow()
+  const goes = (entry: HistEntry) => withUnsent || !isUnsent(entry)
+  if (dropEntries((entry) => sameThread(brainOf(entry), thread) && goes(entry))) saveHistNow()
   // Live bubbles are in no signature: the emptied thread could look unchanged and leave them standing.
   if (isOpenThread(thread)) setThreadSig(null)
   threadCleared(uKey(thread))
@@ -123,8 +127,9 @@ export function setResetEpochByBrain(epochs: Table<number>): void {
   Object.assign(resetEpochByBrain, epochs)
 }
 
-function isToBeSent(entry: HistEntry): boolean {
-  return entry.r === 'me' && !histSeqOf(entry) && outboxHas(outboxIdOf(entry))
+/** It waits, or it has been given up and says so. */
+function isUnsent(entry: HistEntry): boolean {
+  return entry.r === 'me' && !histSeqOf(entry) && (Boolean(entry.fail) || outboxHas(outboxIdOf(entry)))
 }
 
 /** After a short history, much that is worth storing lies in the older caches. */
