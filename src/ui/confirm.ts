@@ -79,6 +79,13 @@ function ask(options: ConfirmOptions, input?: Child): () => void {
     sheet.close()
   }
 
+  const keys = h(
+    'div',
+    { class: 'cfmacts' },
+    h('button', { class: 'cfmbtn cfmcancel', onclick: () => sheet.close() }, cancelLabel),
+    h('button', { class: danger ? 'cfmbtn cfmok danger' : 'cfmbtn cfmok', onclick: accept }, okLabel),
+  )
+
   closeConfirm()
   const sheet = openSheet(
     {
@@ -91,15 +98,11 @@ function ask(options: ConfirmOptions, input?: Child): () => void {
     h('h2', { class: 'cdphead' }, title),
     body && h('p', { id: 'cfmbody', class: 'cfmbody' }, body),
     input,
-    h(
-      'div',
-      { class: 'cfmacts' },
-      h('button', { class: 'cfmbtn cfmcancel', onclick: () => sheet.close() }, cancelLabel),
-      h('button', { class: danger ? 'cfmbtn cfmok danger' : 'cfmbtn cfmok', onclick: accept }, okLabel),
-    ),
+    keys,
   )
   if (body) sheet.panel.setAttribute('aria-describedby', 'cfmbody')
   if (unasked) hearOnceRead(sheet.el)
+  else if (danger) hearOnceRead(keys, 'taps')
   setConfirmSheet(sheet)
   return accept
 }

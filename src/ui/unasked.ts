@@ -6,8 +6,11 @@ const ANSWERS = ['Enter', ' ', 'Escape']
 /** Ends the wait of what was drawn there before. */
 const waits = new WeakMap<HTMLElement, AbortController>()
 
-/** Until `el` has been in sight for long enough to be read, it hears nothing, and its keys look so. */
-export function hearOnceRead(el: HTMLElement): void {
+/**
+ * Until `el` has been in sight for long enough to be read, it hears nothing, and its keys look so. What a tap has
+ * opened need only be deaf to `taps`: the second of two quick ones. The keyboard has to go there first.
+ */
+export function hearOnceRead(el: HTMLElement, deafTo: 'all' | 'taps' = 'all'): void {
   const keys = [...el.querySelectorAll('button')]
   let isRead = false
   let beganUnread = false
@@ -31,9 +34,10 @@ export function hearOnceRead(el: HTMLElement): void {
 
   const first = { capture: true, signal: ears.signal }
   el.addEventListener('pointerdown', () => (beganUnread = !isRead), first)
-  el.addEventListener('keydown', (event) => ANSWERS.includes(event.key) && judge(event, isRead), first)
+  const hearsKeys = () => isRead || deafTo === 'taps'
+  el.addEventListener('keydown', (event) => ANSWERS.includes(event.key) && judge(event, hearsKeys()), first)
   // A click without a pointer has no earlier beginning.
-  el.addEventListener('click', (event) => judge(event, isRead && !(event.detail && beganUnread)), first)
+  el.addEventListener('click', (event) => judge(event, event.detail ? isRead && !beganUnread : hearsKeys()), first)
 
   function read(): void {
     if (el.closest('[inert]')) {
