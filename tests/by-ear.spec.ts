@@ -91,6 +91,29 @@ test('a picture is told by its name, and so is what comes without having been as
   await Promise.all([told('Atlas is done'), cloud.say('assistant', { text: 'Atlas is done', proactive: true })])
 })
 
+test('the keyboard keeps its place when its key waits for an answer, and when it goes', async ({ device, cloud }) => {
+  const stranger = (await device({ size: 'desktop', account: null })).page
+  await stranger.fill('#authEmail', cloud.me.email)
+  await stranger.fill('#authPw', 'wrong')
+  await stranger.press('#authSubmit', 'Enter')
+  await stranger.getByText('Incorrect email or password').waitFor()
+  await stranger.locator('#authSubmit:focus').waitFor()
+
+  const desktop = await device({ size: 'desktop' })
+  await desktop.open('assistant')
+  await desktop.say('work')
+  const stop = desktop.page.getByRole('button', { name: 'Stop it', disabled: false })
+  await stop.press('Enter')
+  await stop.waitFor({ state: 'detached' })
+  await desktop.page.locator('#log :focus').waitFor()
+
+  for (let n = 1; n <= 50; n++) cloud.say('assistant', `Line ${n}.`)
+  await desktop.bubble('Line 50.').waitFor()
+  await desktop.page.press('#log', 'Home')
+  await desktop.page.getByRole('button', { name: 'Jump to latest' }).press('Enter')
+  await desktop.page.locator('.bubble:focus', { hasText: 'Line 50.' }).waitFor()
+})
+
 /** Reads the browser's own accessibility tree, which is all that a screen reader has. */
 async function readerOf({ page }: Device) {
   const tools = await page.context().newCDPSession(page)

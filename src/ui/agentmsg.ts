@@ -14,6 +14,7 @@ import { announce } from './announce'
 import { h } from './dom'
 import { addNotif } from './feed'
 import { icon } from './icon'
+import { focusScreen } from './screen-focus'
 import './agentmsg.css'
 
 interface MailEnvelope {
@@ -115,9 +116,11 @@ function newCard(messageId: string, envelope: MailEnvelope): HTMLElement {
 
 function dropCard(envelope: MailEnvelope): void {
   clearTimeout(envelope.timer)
+  const hadFocus = envelope.card?.contains(document.activeElement)
   envelope.card?.remove()
   envelope.card = undefined
   if (!stack.firstChild) stack.remove()
+  if (hadFocus) focusScreen()
 }
 
 /** The style sheet draws a line icon in its place. */

@@ -65,7 +65,7 @@ function begin({ reqId, at = 0 }: Partial<LiveDispatch>): void {
   if (known) giveKeyBack(known)
   if (!reqId || known) return
   const key = h('button', { class: 'dlive-btn', onclick: () => void askStop(reqId, row) })
-  const el = h('div', { class: 'bubble cc dlive', 'data-dlive': reqId, 'aria-live': 'polite' }, key)
+  const el = h('div', { class: 'bubble cc dlive', tabindex: -1, 'data-dlive': reqId, 'aria-live': 'polite' }, key)
   hearOnceRead(el)
   // It enters once, however often a redraw moves it.
   el.addEventListener('animationend', () => el.classList.add('ew-noenter'))
@@ -92,9 +92,11 @@ function end(reqId: string): void {
 }
 
 async function askStop(reqId: string, row: Row): Promise<void> {
-  const { key, time } = row
+  const { el, key, time } = row
   if (actions.blockIfNotLoggedIn()) return
   const askedOn = thisConn()
+  // The key goes, and must not take the keyboard's place along.
+  if (key.matches(':focus')) el.focus({ preventScroll: true })
   key.disabled = true
   const sent = await actions.send({ type: FRAME.DISPATCH_CANCEL, reqId })
   key.disabled = false

@@ -53,8 +53,6 @@ export function openFeedback(submit: (text: string) => Promise<boolean>): void {
     key.disabled = true
     const sent = await submit(text).catch(() => false)
     key.disabled = false
-    // A key that is out of use loses it.
-    if (document.activeElement === document.body) key.focus()
     if (!samePerson()) return
     toast(t(sent ? 'feedback.sent' : 'feedback.failed'))
     if (sent) sheet.close()

@@ -37,13 +37,21 @@ export function initJumpBottom(log: HTMLElement): void {
     return log.clientHeight > 0 && log.scrollHeight - log.scrollTop > 2 * log.clientHeight
   }
 
+  function focusNewest(): void {
+    const newest = [...log.querySelectorAll<HTMLElement>('.bubble')].at(-1)
+    newest?.setAttribute('tabindex', '-1')
+    newest?.focus({ preventScroll: true })
+  }
+
   function draw(visible: boolean): void {
     const { fresh } = scrollState()
+    const takesFocusAlong = !visible && key.matches(':focus')
     const n = fresh > COUNT_MAX ? `${COUNT_MAX}+` : String(fresh)
     key.classList.toggle('show', visible)
     setAttr(key, 'inert', visible ? null : '')
     setAttr(key, 'aria-label', fresh > 0 ? t('jump.bottom_new', { n }) : t('jump.bottom'))
     setAttr(badge, 'hidden', fresh > 0 ? null : '')
     setText(badge, n)
+    if (takesFocusAlong) focusNewest()
   }
 }

@@ -54,7 +54,10 @@ export function reside(el: Element, where: Place | 'here', thread?: ThreadId): v
 }
 
 export function leave(el: Element): void {
-  if (residents.delete(el)) detach(el)
+  const hadFocus = el.contains(document.activeElement)
+  if (!residents.delete(el)) return
+  detach(el)
+  if (hadFocus) logEl.focus({ preventScroll: true })
 }
 
 /** Entries were drawn, went or changed, or another thread opened. Returns the operation that stops listening. */

@@ -12,21 +12,29 @@ export function watchKeys(log: HTMLElement, open: (bubble: HTMLElement, pressed:
     return messages().findLast((bubble) => bubble.getBoundingClientRect().top < bottom)
   }
 
+  /** Also from a key that stands between the messages. */
+  const neighbour = (from: Element, step: number) => {
+    const side = step < 0 ? Node.DOCUMENT_POSITION_PRECEDING : Node.DOCUMENT_POSITION_FOLLOWING
+    return messages()
+      .filter((bubble) => from.compareDocumentPosition(bubble) & side)
+      .at(Math.min(step, 0))
+  }
+
   log.addEventListener('focus', ({ relatedTarget }) => {
     const leaving = relatedTarget instanceof Node && log.contains(relatedTarget)
     if (!leaving && log.matches(':focus-visible')) focus(lastInSight())
   })
 
   log.addEventListener('keydown', (event) => {
-    if (event.defaultPrevented || isTextEntry(document.activeElement)) return
-    // Also from a key in a message, or from the log itself.
+    const { target } = event
+    if (event.defaultPrevented || isTextEntry(document.activeElement) || !(target instanceof Element)) return
     const bubble = closestTo(event, MESSAGE)
     const step = Number(event.key === 'ArrowDown') - Number(event.key === 'ArrowUp')
     if (step) {
       event.preventDefault()
-      const next = bubble ? messages()[messages().indexOf(bubble) + step] : lastInSight()
+      const next = target === log ? lastInSight() : neighbour(bubble ?? target, step)
       focus(next)?.scrollIntoView({ block: 'nearest' })
-    } else if (bubble && bubble === event.target && isEnter(event)) {
+    } else if (bubble && bubble === target && isEnter(event)) {
       event.preventDefault()
       open(bubble, bubble, bubble.getBoundingClientRect().top)
     }
