@@ -109,8 +109,9 @@ test('the keyboard keeps its place when its key waits for an answer, and when it
 
   for (let n = 1; n <= 50; n++) cloud.say('assistant', `Line ${n}.`)
   await desktop.bubble('Line 50.').waitFor()
-  await desktop.page.press('#log', 'Home')
-  await desktop.page.getByRole('button', { name: 'Jump to latest' }).press('Enter')
+  await desktop.page.mouse.move(600, 400)
+  await desktop.page.mouse.wheel(0, -2000)
+  await desktop.page.locator('#jumpbtm.show').press('Enter')
   await desktop.page.locator('.bubble:focus', { hasText: 'Line 50.' }).waitFor()
 })
 

@@ -73,6 +73,7 @@ test('a sign-in says why it failed, asks an unverified account for its code, and
   const phone = await device({ account: null, path: '/login.html', storage })
   await submit(phone, { email: ME, pw: 'wrong password' })
   await expect.poll(() => errors(phone)).toEqual(['Wrong email or password'])
+  await phone.page.locator('#submitBtn:focus').waitFor()
   cloud.faults.http('/auth/login', { status: 500, body: { reason: 'constructor' }, times: 1 })
   await submit(phone, {})
   await expect.poll(() => errors(phone)).toEqual(["That didn't work (constructor)"])

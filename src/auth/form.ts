@@ -3,6 +3,7 @@
 import { SITE_HOST } from '@/i18n/src/deployment'
 import { markGoogleStart } from '@/net/sign-in-marks'
 import { byId, h } from '@/ui/dom'
+import { keepKeyboardPlace } from '@/ui/keyboard-place'
 import { loginEmailOk, PASSWORD_MIN, pwLevel, signupEmailOk } from '@/util/credentials'
 import { requestReset, setNewPassword, signIn, signUp } from './flows'
 import { busyBtn, type FieldName, field, fieldErr, link, queryValue, setMsg, withNext } from './page'
@@ -81,6 +82,7 @@ export function wireForm(): void {
   form.checks.forEach(wireCheck)
   wirePwMeter()
   wireGoogle()
+  keepKeyboardPlace()
   byId('authForm').onsubmit = (event) => {
     event.preventDefault()
     submit(form)

@@ -6,6 +6,7 @@
 
 import { isTextEntry } from '@/util/space-talk'
 import { closestTo } from './dom'
+import { keepKeyboardPlace } from './keyboard-place'
 
 /** From a key to the first of these that is in sight. */
 const WAYS: [key: string, ...onward: string[]][] = [
@@ -17,24 +18,12 @@ const WAYS: [key: string, ...onward: string[]][] = [
 
 /** What had the focus when the key went down. */
 let pressedIn: Element | null = null
-/** The keyboard's place, also while it is out of use and so has no focus. */
-let place: EventTarget | null = null
 
 export function initScreenFocus(): void {
   // On the window, so that the screen has changed by then.
   addEventListener('click', carryFocus)
   addEventListener('keydown', endRepeat, { capture: true })
-  document.addEventListener('focusin', ({ target }) => {
-    place = target
-  })
-  new MutationObserver(comeBack).observe(document, { subtree: true, attributeFilter: ['disabled'] })
-}
-
-/** A key that waits for an answer is out of use. Whoever pressed it finds it again with the answer. */
-function comeBack(changes: MutationRecord[]): void {
-  const isLost = document.activeElement === document.body
-  const key = changes.map(({ target }) => target).find((target) => target === place)
-  if (isLost && key instanceof HTMLElement && !key.matches(':disabled')) key.focus({ preventScroll: true })
+  keepKeyboardPlace()
 }
 
 function endRepeat(event: KeyboardEvent): void {
