@@ -57,6 +57,27 @@ test('every file opens in the app, or says why not and offers a way out', async 
   await page.locator('.bubble.hflash', { hasText: 'prices.xlsx' }).waitFor()
 })
 
+test.for(['en-US', 'ar'])(
+  'in %s a short name is read whole, and a document begins with it',
+  async (locale, { cloud, device }) => {
+    const phone = await device({ locale })
+    const { page } = phone
+    const long = `${'long-'.repeat(20)}name.txt`
+    for (const name of ['a.txt', long]) cloud.show('assistant', file(name, 'text/plain'))
+    cloud.show('assistant', file('page.html', 'text/html'))
+    await phone.open('assistant')
+    await page.locator('.filerun').waitFor()
+    const cut = await page
+      .locator('.filechip > bdi')
+      .evaluateAll((all) => all.flatMap((el) => (el.scrollWidth > el.clientWidth ? el.textContent : [])))
+    expect(cut).toEqual([long])
+
+    await chip(phone, 'a.txt').click()
+    const place = await page.locator('.cosmosdoc-name', { hasText: 'a.txt' }).boundingBox()
+    expect(Number(place?.x) > 195).toBe(locale === 'ar')
+  },
+)
+
 test('of a long PDF only the pages near the view are drawn; a file that was closed never shows', async ({
   cloud,
   phone,
