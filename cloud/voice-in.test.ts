@@ -49,9 +49,12 @@ test.for(['its end', 'half a minute'])('a group becomes one message after %s', a
   ])
 })
 
-test('what is typed behind speech is taken behind it, and elsewhere at once', async ({ cloud, client }) => {
+test.for([
+  { what: 'speech', more: {} },
+  { what: 'a group that nobody has ended yet', more: { utteranceGroupId: 'g' } },
+])('what is typed behind $what is taken behind it, and elsewhere at once', async ({ more }, { cloud, client }) => {
   cloud.hear('spoken')
-  await speak(client, 'a')
+  await speak(client, 'a', more)
   client.send({ type: 'text', clientMessageId: 'b', brain: 'assistant', text: 'typed' })
   client.send({ type: 'text', clientMessageId: 'c', brain: 'agent:nova', text: 'to Nova' })
   await client.settle()

@@ -2,6 +2,7 @@
 
 import { asText } from '@/util/read'
 import { FRAME } from '@/wire/frames'
+import type { ThreadId } from '@/wire/types'
 import type { Fields } from './service'
 import { type Line, tell } from './socket/line'
 import { type Account, threadNamed } from './store'
@@ -56,6 +57,14 @@ export function endGroup(line: Line, { utteranceGroupId }: Fields): void {
   // A segment that the device has called off gets no end of its own.
   if (line.upload?.start.utteranceGroupId === utteranceGroupId) line.upload = undefined
   recognise(line.account, release(line, asText(utteranceGroupId)))
+}
+
+/** Whoever writes has finished speaking, and what was said is answered first. */
+export function endSpeech(line: Line, thread: ThreadId): void {
+  for (const [id, { segments }] of line.account.heldGroups) {
+    const [first] = segments
+    if (first?.from === line.instance && first.brain === thread) recognise(line.account, release(line, id))
+  }
 }
 
 /** What the person had not finished saying when they hung up is not answered. */

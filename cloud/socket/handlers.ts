@@ -16,7 +16,7 @@ import type { Fields } from '../service'
 import * as settings from '../settings'
 import { agentOfThread, threadNamed } from '../store'
 import { stopThread, takeLine } from '../turns'
-import { endAudio, endCall, endGroup, startAudio } from '../voice-in'
+import { endAudio, endCall, endGroup, endSpeech, startAudio } from '../voice-in'
 import { silenceVoice } from '../voice-out'
 import { stopBackground } from '../work/background'
 import { cancelDispatch } from '../work/dispatches'
@@ -36,8 +36,8 @@ const HANDLERS = table<Handler>({
   [FRAME.REPLY_ACK]: noteDelivered,
   [FRAME.RECONCILE_STATE]: reconcile,
 
-  [FRAME.TEXT]: takeLine,
-  [FRAME.USER_FILE]: takeFiles,
+  [FRAME.TEXT]: behindSpeech(takeLine),
+  [FRAME.USER_FILE]: behindSpeech(takeFiles),
   [FRAME.BARGE_IN]: bargeIn,
   [FRAME.PLAYBACK_DEAD]: ({ account }, { brain }) => silenceVoice(account, threadNamed(brain)),
   [FRAME.QUEUE_RECALL]: (line, frame) => changeQueue(line, 'recall', frame),
@@ -79,6 +79,13 @@ const OPEN_TO_ANYONE: string[] = [FRAME.PING, FRAME.DASH_PULL]
 export function handleFrame(line: Line, frame: Fields): void {
   const type = asText(frame.type)
   if (line.account.email || OPEN_TO_ANYONE.includes(type)) HANDLERS[type]?.(line, frame)
+}
+
+function behindSpeech(take: Handler): Handler {
+  return (line, frame) => {
+    endSpeech(line, threadNamed(frame.brain ?? line.account.activeThread))
+    take(line, frame)
+  }
 }
 
 function pullDashboard(line: Line): void {
