@@ -104,7 +104,7 @@ test('the keyboard keeps its place when its key waits for an answer, and when it
   await desktop.say('work')
   const stop = desktop.page.getByRole('button', { name: 'Stop it', disabled: false })
   await stop.press('Enter')
-  await stop.waitFor({ state: 'detached' })
+  await desktop.bubble('Nova has stopped.').waitFor()
   await desktop.page.locator('#log :focus').waitFor()
 
   for (let n = 1; n <= 50; n++) cloud.say('assistant', `Line ${n}.`)
