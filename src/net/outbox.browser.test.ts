@@ -315,3 +315,16 @@ test('recordings are kept also after the system has cut the connection to their 
   await expect(getRecording('one')).rejects.toThrow('not now')
   expect(await getRecording('one')).toEqual(pcm)
 })
+
+test('a recording that the database would not take at first is stored a little later', async () => {
+  const put = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
+    throw new DOMException('not now', 'UnknownError')
+  })
+  const pcm = Int16Array.of(1, -2, 3)
+  const entry = outbox.outboxAdd({ cmid: 'spoken', kind: 'voice', pcm })
+  await vi.waitFor(() => expect(entry.stored).toBe(false))
+
+  put.mockRestore()
+  vi.advanceTimersByTime(MINUTE_MS / 2)
+  await vi.waitFor(async () => expect(await getRecording('spoken')).toEqual(pcm))
+})

@@ -368,6 +368,7 @@ function check(): void {
     }
   }
   box.save()
+  box.storeMissingRecordings()
   if (expired.length > 0) deps.onGivenUp()
   if (box.entries.size === 0) stopChecking()
 }

@@ -119,6 +119,11 @@ export async function restoreRecordings(restore: NonNullable<KindHandlers['resto
   for (const entry of bare) entry.unreadable = !entry.pcm
 }
 
+/** A database that was out of reach for a moment gets another chance. */
+export function storeMissingRecordings(): void {
+  for (const entry of entries.values()) if (!entry.stored) storeRecording(entry)
+}
+
 function storeRecording(entry: OutboxEntry): void {
   const { cmid, pcm } = entry
   if (!pcm) return
