@@ -343,6 +343,7 @@ test.for([undefined, 'r1'])(
     expect([await phone.bubbles(), await bars(phone)]).toEqual([['Not here.'], ['unheard …']])
     reply.name(' B.', level(0.2, 200))
     await phone.open('assistant')
+    await expect.poll(phone.bubbles).toEqual(['A. B.'])
     await ear.forget()
     reply.say(' C.', level(0.3, 200))
     await expect.poll(phone.bubbles).toEqual(['A. B. C.'])

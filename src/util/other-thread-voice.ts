@@ -62,8 +62,10 @@ export function createOtherThreadVoice({ pushHist, patch, cap = 200 }: BooksDeps
       const reply = gathered(key)
       // The cloud may say a thing twice after a reconnect.
       if (ended.has(key) || reply.urls.includes(url)) return
-      const urls = url ? [...reply.urls, url] : reply.urls
-      keep(key, { ...reply, urls, text: reply.text + text, heardSec: 0 })
+      const next = { ...reply, urls: url ? [...reply.urls, url] : reply.urls, text: reply.text + text, heardSec: 0 }
+      keep(key, next)
+      // Whoever comes back before the next sentence begins finds all that was said.
+      if (next.anchor) patch(thread, next.anchor, next.urls, next.text)
     },
 
     /** True when an entry was written or completed. */

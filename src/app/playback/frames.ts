@@ -60,8 +60,10 @@ function onPcmEnd(frame: Down<'voice_pcm_end'>): void {
   const thread = brain || activeBrain
   const reply = isOpenThread(thread) && lives.get(String(turn))
   // Also a sentence that began before the user walked in: it is not sounded, but it belongs to the reply.
-  if (!reply) OTV.chunk(thread, turn, url, text)
-  else if (isNew(url)) {
+  if (!reply) {
+    OTV.chunk(thread, turn, url, text)
+    if (isOpenThread(thread)) renderThread()
+  } else if (isNew(url)) {
     addPcmUrl(reply, frame)
     sweepOther(turn)
   }
