@@ -102,6 +102,15 @@ test('stop keeps what was said, drops what comes late and lets the queue go', as
   expect(await fateOf(phone, 'next')).toEqual([])
 })
 
+test.for(['Stop', 'Recall'])('"%s" on a dead line does not pass for done', async (name, { cloud, phone }) => {
+  await busyThread(cloud, phone)
+  await queue(phone, 'next')
+  const cut = cloud.faults.halfOpen()
+  await phone.page.getByRole('button', { name }).click()
+  cut()
+  await phone.page.locator('#status-error', { hasText: 'this didn’t send' }).waitFor()
+})
+
 test('after a restart of the service, a reply under a stopped turn number is heard', async ({ cloud, phone }) => {
   await busyThread(cloud, phone)
   await phone.page.getByRole('button', { name: 'Stop' }).click()

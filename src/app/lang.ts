@@ -9,6 +9,7 @@ import { hasArrived } from '@/net/arrival'
 import { local } from '@/net/storage'
 import type { renderLangSlot } from '@/ui/lang-slot'
 import { toast } from '@/ui/notify'
+import { tellIfLost } from '@/ui/tell-if-lost'
 import { watchIdentity } from '@/util/identity'
 import { onWipe } from '@/util/wipe'
 import { FRAME } from '@/wire/frames'
@@ -65,7 +66,12 @@ export function renderMasterBrain(): void {
   drawRows?.(
     slot,
     { value: getCurLang(), open: langPickerOpen, toggle: toggleLangPicker, choose: (lang) => void setLang(lang) },
-    { value: speechPin, open: speechPickerOpen, toggle: toggleSpeechPicker, choose: setSpeechLang },
+    {
+      value: speechPin,
+      open: speechPickerOpen,
+      toggle: toggleSpeechPicker,
+      choose: (code) => void setSpeechLang(code),
+    },
   )
 }
 
@@ -130,9 +136,9 @@ function markUnsent(unsent: boolean): void {
 }
 
 /** The choice shows at once; should the cloud not take it, the next dashboard puts the old one back. */
-function setSpeechLang(code: string): void {
+async function setSpeechLang(code: string): Promise<void> {
   speechPin = code
   speechPickerOpen = false
   renderMasterBrain()
-  void wsSendForCurrentIdentity({ type: FRAME.SET_SPEECH_LANG, lang: code || 'auto' })
+  if (await wsSendForCurrentIdentity({ type: FRAME.SET_SPEECH_LANG, lang: code || 'auto' })) void tellIfLost()
 }

@@ -11,6 +11,7 @@ import { FRAME } from '@/wire/frames'
 import type { DownName, ThreadId, TurnId, Up } from '@/wire/types'
 import { setTip } from './dom'
 import { setError } from './notify'
+import { tellIfLost } from './tell-if-lost'
 
 export interface ReplyStopDeps {
   sendBtn: HTMLElement
@@ -128,6 +129,7 @@ export function stopReplyNow(): void {
   stopped = stopped.slice(-STOPPED_MAX)
   deps.stopSound('reply_stop', true)
   void deps.send({ type: FRAME.BARGE_IN, brain: thread }).then((sent) => {
-    if (!sent) setError(t('err.not_connected_send'), ERROR_MS)
+    if (sent) void tellIfLost()
+    else setError(t('err.not_connected_send'), ERROR_MS)
   })
 }

@@ -17,6 +17,7 @@ import {
 } from '@/ui/composer'
 import type { MsgFate, QueueAction, QueueOpAnswer } from '@/ui/msg-fate'
 import { setError, toast } from '@/ui/notify'
+import { tellIfLost } from '@/ui/tell-if-lost'
 import { sameThread, uKey } from '@/util/brain-id'
 import { watchIdentity } from '@/util/identity'
 import { armPending, clearPending } from '@/util/pending'
@@ -117,6 +118,8 @@ async function sendQueueOp(op: QueueOp, line: QueuedLine, words?: LentWords): Pr
   armPending(waitKey(cmid), QUEUE_OP_WAIT_MS, giveUp)
   const sent = await wsSendForCurrentIdentity(frameOf(op, line))
   if (!sent && samePerson()) giveUp()
+  // The words of an edit come back by themselves.
+  if (sent && op !== 'edit') void tellIfLost()
 }
 
 /** Gives what there is to tell the user. */
