@@ -136,6 +136,14 @@ test('the second half of a double tap on a permission is not a tap on what lay b
   expect(await phone.page.locator('.permopt').count()).toBe(0)
 })
 
+test('a double tap compacts once', async ({ phone, cloud }) => {
+  await phone.open('agent:atlas')
+  await phone.page.locator('#compactbtn').dblclick()
+  await phone.say('Go on')
+  await cloud.until('text', ({ text }) => text === 'Go on')
+  expect(cloud.journal.frames('text').map(({ text }) => text)).toEqual(['/compact', 'Go on'])
+})
+
 test("an agent's depth is its own, shows in its header, and reaches the other devices", async ({ phone, desktop }) => {
   await desktop.open('agent:nova')
   await openThreadSettings(phone, 'agent:atlas')

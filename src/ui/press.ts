@@ -21,6 +21,10 @@ const PRESS_ENDS = [
 /** Nothing can stop these listeners, and they never delay scrolling. */
 const ALWAYS = { capture: true, passive: true }
 
+/** On a touch screen a tap does not say that it is the second of two. */
+const DOUBLE_TAP_MS = 300
+const DOUBLE_TAP_PX = 20
+
 let pressed: Element | null = null
 
 export function initPressFeedback(doc: Document = document): void {
@@ -28,6 +32,13 @@ export function initPressFeedback(doc: Document = document): void {
   doc.addEventListener('pointermove', releaseWhenOff, ALWAYS)
   for (const type of PRESS_ENDS) doc.addEventListener(type, release, ALWAYS)
   doc.defaultView?.addEventListener('blur', release)
+}
+
+/** Whether `tap` is the second half of a double tap that began with `first`. */
+export function isSecondTap(first: MouseEvent, tap: MouseEvent): boolean {
+  if (!(tap instanceof PointerEvent) || tap.pointerType !== 'touch') return tap.detail > 1
+  const isNear = Math.hypot(tap.clientX - first.clientX, tap.clientY - first.clientY) < DOUBLE_TAP_PX
+  return isNear && tap.timeStamp - first.timeStamp < DOUBLE_TAP_MS
 }
 
 function press(event: PointerEvent): void {

@@ -5,6 +5,7 @@ import { onWipe } from '@/util/wipe'
 import { holdDialog } from './dialog'
 import { type Child, closestTo, h } from './dom'
 import { icon } from './icon'
+import { isSecondTap } from './press'
 
 export interface SheetOptions {
   /** The dialog's accessible name. */
@@ -23,10 +24,6 @@ export interface Sheet {
   panel: HTMLElement
   close(): void
 }
-
-/** On a touch screen a tap does not say that it is the second of two. */
-const DOUBLE_TAP_MS = 300
-const DOUBLE_TAP_PX = 20
 
 const open = new Set<Sheet>()
 /** The latest tap in a sheet. */
@@ -67,19 +64,13 @@ export function sheetHead(title: string, close: () => void, closeId?: string): H
 
 /** The second half of a double tap that closed a sheet was not meant for what lay below it. */
 function endDoubleTap(tap: MouseEvent): void {
-  if (tapped && !tapped.sheet.isConnected && isSecondOf(tapped.tap, tap)) {
+  if (tapped && !tapped.sheet.isConnected && isSecondTap(tapped.tap, tap)) {
     tap.preventDefault()
     tap.stopImmediatePropagation()
     return
   }
   const sheet = closestTo(tap, '.cdpick')
   tapped = sheet ? { tap, sheet } : undefined
-}
-
-function isSecondOf(first: MouseEvent, tap: MouseEvent): boolean {
-  if (!(tap instanceof PointerEvent) || tap.pointerType !== 'touch') return tap.detail > 1
-  const isNear = Math.hypot(tap.clientX - first.clientX, tap.clientY - first.clientY) < DOUBLE_TAP_PX
-  return isNear && tap.timeStamp - first.timeStamp < DOUBLE_TAP_MS
 }
 
 /** No sheet outlives the person who opened it. */
