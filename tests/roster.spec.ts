@@ -106,6 +106,19 @@ test('a press survives a change of the very row that it rests on', async ({ desk
   expect([await screen(desktop), await title(desktop)]).toEqual(['chat', 'Atlas II · site'])
 })
 
+test('a press meets its own row, whoever joins above it meanwhile', async ({ desktop, cloud }) => {
+  await desktop.row('agent:nova').locator('.chatrow-st').hover()
+  await desktop.page.mouse.down()
+  const { agents } = computer(cloud, 'studio')
+  cloud.change(() => agents.unshift({ agentId: 'mia', agentKind: 'codex', name: 'Mia', cwd: '', online: true }))
+  // It comes behind the roster.
+  cloud.faults.send({ type: 'catchup' })
+  await expect.poll(desktop.toast).toMatch('Synced')
+  await desktop.page.mouse.up()
+  expect([await screen(desktop), await title(desktop)]).toEqual(['chat', 'Nova · shop'])
+  await expect.poll(() => names(desktop)).toContain('Mia')
+})
+
 test('the filter and folded computers outlast a reload, and a filter that finds nobody can be left', async ({
   phone,
   cloud,

@@ -24,6 +24,8 @@ export interface ChatListDeps {
 
 const LIST_KIND_KEY = 'ew_list_kind'
 const COLLAPSED_KEY = 'ew_list_collapsed'
+/** Not every press ends in a click, and on a touch screen that comes a moment after the finger has left. */
+const NO_CLICK_MS = 100
 
 const choices = { kind: 'all', folded: table() }
 onWipe('roster', () => {
@@ -43,8 +45,19 @@ export function createChatList({ el, getFacts, onPick, onRename }: ChatListDeps)
     rowView(row, { pick: onPick, rename: ({ agentId, name }) => onRename(agentId, name), renameInPlace }),
   )
   let drawn: unknown[] = []
+  let order = ''
+  let pressed = false
   let edit: { agentId: string; editor: InlineEditor } | undefined
 
+  let release = 0
+  el.addEventListener('pointerdown', ({ button }) => {
+    clearTimeout(release)
+    pressed = button === 0
+  })
+  document.addEventListener('pointerup', () => {
+    if (pressed) release = window.setTimeout(letGo, NO_CLICK_MS)
+  })
+  for (const end of ['click', 'pointercancel']) document.addEventListener(end, letGo, { capture: true })
   return renderChatList
 
   function renderChatList(): void {
@@ -57,8 +70,19 @@ export function createChatList({ el, getFacts, onPick, onRename }: ChatListDeps)
     }
     const inputs = listInputs(facts, choices)
     if (inputs.length === drawn.length && inputs.every((value, at) => value === drawn[at])) return
+    const model = listModel(facts, choices)
+    const nextOrder = orderOf(model)
+    // Nothing moves away from under a finger, or the tap would be lost, or meet another row.
+    if (pressed && nextOrder !== order) return
     drawn = inputs
-    draw(listModel(facts, choices))
+    order = nextOrder
+    draw(model)
+  }
+
+  function letGo(): void {
+    if (!pressed) return
+    pressed = false
+    renderChatList()
   }
 
   function draw(model: ListModel): void {
@@ -103,6 +127,12 @@ export function createChatList({ el, getFacts, onPick, onRename }: ChatListDeps)
     edit = undefined
     renderChatList()
   }
+}
+
+/** What stands in the list, from top to bottom. */
+function orderOf({ chips, master, note, groups }: ListModel): string {
+  const parts = groups.flatMap(({ computerId, rows }) => [computerId, ...rows.map(({ thread }) => thread)])
+  return JSON.stringify([chips.length > 0, master !== null, note !== '', ...parts])
 }
 
 /** The footer lies over the list, and grows with a draft, a quote or attachments. */
