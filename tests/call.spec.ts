@@ -525,6 +525,7 @@ test.for<Trouble>([
 
   await mend?.()
   await phone.startCall()
+  expect(await phone.page.textContent('#status-error')).not.toContain(says)
   await beginTalking(phone, cloud)
 })
 

@@ -3,7 +3,7 @@
 import { t } from '@/i18n'
 import { local } from '@/net/storage'
 import { h } from '@/ui/dom'
-import { toast } from '@/ui/notify'
+import { setError, takeBackError, toast } from '@/ui/notify'
 import { asRecord } from '@/util/read'
 import { callUnderWay } from './call-state'
 
@@ -22,6 +22,7 @@ let deps: MicDeps | undefined
 /** Empty for the system's default. */
 let micId = ''
 let changing = false
+let complaint = ''
 
 export function initCallMic(given: MicDeps): void {
   deps = given
@@ -47,6 +48,17 @@ export async function getMicStream(): Promise<MediaStream> {
 /** Browsers hide the microphone from a page that is not served securely. */
 export function requireMicrophoneAccess(): void {
   if (!navigator.mediaDevices) throw new Error('HTTPS required')
+}
+
+/** Says why nothing could be heard, until something can. */
+export function complainOfMic(text: string, ms: number): void {
+  complaint = text
+  setError(text, ms)
+}
+
+/** "Not authorized" must not stand above a call that listens. */
+export function endMicComplaint(): void {
+  for (const text of [complaint, t('err.mic_interrupted')]) takeBackError(text)
 }
 
 export function stopTracks(stream: MediaStream): void {

@@ -77,6 +77,11 @@ export function setError(text: string, ms = ERROR_MS): void {
   if (text) errorTimer = window.setTimeout(() => setError(''), ms || ERROR_MS)
 }
 
+/** For words that have stopped being true. Whatever else the line says by now stays. */
+export function takeBackError(text: string): void {
+  if (errorLine?.textContent === text) setError('')
+}
+
 export function resetNotifyForIdentity(): void {
   loads.clear()
   cancelToastSteps()

@@ -8,13 +8,13 @@ import { uplinkBrain } from '@/net/active-brain'
 import { reportVoiceError } from '@/net/voice-report'
 import { ensureCtx, resumeIfNeeded } from '@/ui/audio-context'
 import { acceptHeld, hideHold, refuseHeld, showHold } from '@/ui/hold-feedback'
-import { setError, toast } from '@/ui/notify'
+import { toast } from '@/ui/notify'
 import { markStagedRiding } from '@/ui/staged'
 import { downTo16k, flatten } from '@/util/pcm'
 import { asRecord, asText, messageOf } from '@/util/read'
 import type { ThreadId } from '@/wire/types'
 import { callUnderWay, pttRecording, setPttRecording } from '../call-state'
-import { getMicStream, refreshMics, stopTracks } from '../mic'
+import { complainOfMic, endMicComplaint, getMicStream, refreshMics, stopTracks } from '../mic'
 import { NA } from '../platform'
 import { pushVoiceInput } from '../voice-uplink'
 import { deps, micEnv } from './deps'
@@ -46,6 +46,7 @@ export async function pttDown(): Promise<void> {
     const stream = await getMicStream()
     if (hold !== mine) return stopTracks(stream)
     mine.tap = openTap(stream, mine.blocks)
+    endMicComplaint()
     interruptForHold()
     void refreshMics()
   } catch (error) {
@@ -120,6 +121,6 @@ function pttMicFailed(error: unknown): void {
   endPushToTalk()
   const name = asText(asRecord(error).name)
   const key = name === 'NotAllowedError' ? 'err.mic_denied' : 'err.mic_failed_ptt'
-  setError(t(micEnv().macForm ? 'err.mic_mac_unsupported' : key, { msg: messageOf(error) }), FAILURE_MS)
+  complainOfMic(t(micEnv().macForm ? 'err.mic_mac_unsupported' : key, { msg: messageOf(error) }), FAILURE_MS)
   reportVoiceError('mic_acquire_fail', { name })
 }

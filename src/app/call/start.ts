@@ -27,7 +27,7 @@ import {
   voiceStartGeneration,
 } from '../call-state'
 import { setStatus } from '../head-status'
-import { refreshMics } from '../mic'
+import { complainOfMic, endMicComplaint, refreshMics } from '../mic'
 import { NA } from '../platform'
 import { armCallSilenceWatch } from './deafness'
 import { deps, micEnv } from './deps'
@@ -139,6 +139,7 @@ function goLive({ native = false, pickup = '' } = {}): void {
   setWasRunning(false)
   CALLPTT.callStarted({ native, pickup })
   setStatus(callStatusText())
+  endMicComplaint()
   armCallSilenceWatch(native)
   void refreshMics()
 }
@@ -148,7 +149,7 @@ function failStart(error: unknown): void {
   void stopVoice()
   const failure = { name: asText(asRecord(error).name), msg: messageOf(error), env: micEnv() }
   const { key, vars, ms } = startFailMessage({ ...failure, nativeFail: deps.NVC.takeStartFailure() })
-  setError(t(key, vars), ms)
+  complainOfMic(t(key, vars), ms)
 }
 
 function overtaken(generation: number): boolean {
