@@ -39,7 +39,7 @@ export function drawSettingRows(name: string): void {
 }
 
 /** On a phone a label opens its list, on a computer it would only move the focus there. */
-function unfoldSelect({ target }: MouseEvent): void {
+export function unfoldSelect({ target }: MouseEvent): void {
   const select = target instanceof Element && target.closest('label')?.querySelector('select')
   if (select && target !== select) void mayFail('settings-row', () => select.showPicker())
 }

@@ -5,6 +5,8 @@ import { wsSendConfirmed } from '@/net/ws'
 import { dashReceived } from '@/util/brain-name'
 import { FRAME } from '@/wire/frames'
 import { byId, h, setAttr } from '../dom'
+import { icon } from '../icon'
+import { unfoldSelect } from '../setting-rows'
 import type { SettingsDeps } from '../settings-page'
 import { setSwitch, switchKey } from '../switch'
 import { tellIfLost } from '../tell-if-lost'
@@ -42,5 +44,7 @@ export function voiceGroup({ statusVoiceOff }: SettingsDeps) {
 function microphoneRow(): HTMLElement {
   const list = byId('mic', HTMLSelectElement)
   list.hidden = false
-  return h('label', { class: 'grp setpg-block setpg-row', hidden: list.length < 3 }, label('mic.section'), list)
+  const arrow = h('span', { class: 'metab-chev' }, icon('chevron-down'))
+  const props = { class: 'grp setpg-block setpg-row', hidden: list.length < 3, onclick: unfoldSelect }
+  return h('label', props, label('mic.section'), list, arrow)
 }
