@@ -28,6 +28,7 @@ const staticText = h('p', { 'data-i18n': 'set.title' })
 const toastBox = h('div')
 /** A toast passes by itself, and a busy machine may look only after that. */
 const toasts: unknown[] = []
+const errors: string[] = []
 
 const sentFrames = () => send.mock.calls.map(([frame]) => frame)
 const rows = () => [...slot.querySelectorAll('.slot')].map((row) => row.textContent)
@@ -40,7 +41,7 @@ async function chooseDisplay(name: string): Promise<void> {
 
 beforeAll(() => {
   document.body.append(slot, staticText, toastBox)
-  initNotify(toastBox, null)
+  initNotify(toastBox, null, (error) => errors.push(error))
   const watch = new MutationObserver((changes) => {
     for (const { addedNodes } of changes) for (const { textContent } of addedNodes) toasts.push(textContent)
   })
@@ -93,6 +94,7 @@ test('a choice made offline holds, and goes out quietly until it has arrived onc
   arrival.mockResolvedValueOnce(false)
   await chooseDisplay('Español')
   expect(document.documentElement.lang).toBe('es')
+  await expect.poll(() => errors).toEqual([expect.stringMatching(/^Aún sin conexión/)])
 
   for (let dashboards = 0; dashboards < 5; dashboards++) {
     sendUnsentLang()
@@ -100,7 +102,7 @@ test('a choice made offline holds, and goes out quietly until it has arrived onc
   }
   const frame = { type: 'set_lang', lang: 'es' }
   expect(send.mock.calls).toEqual([
-    [frame, { quiet: false }],
+    [frame, { quiet: true }],
     [frame, { quiet: true }],
     [frame, { quiet: true }],
     [frame, { quiet: true }],

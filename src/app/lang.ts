@@ -3,14 +3,26 @@
  * and the dashboard has the last word on it.
  */
 
-import { DEFAULT_LANG, getCurLang, LANG_KEY, LANG_NAMES, type Lang, pickLang, RTL_LANGS, setCurLang } from '@/i18n'
+import {
+  DEFAULT_LANG,
+  getCurLang,
+  LANG_KEY,
+  LANG_NAMES,
+  type Lang,
+  loadLang,
+  pickLang,
+  RTL_LANGS,
+  setCurLang,
+  t,
+} from '@/i18n'
 import { applyI18nDom } from '@/i18n/dom'
 import { hasArrived } from '@/net/arrival'
 import { local } from '@/net/storage'
 import type { renderLangSlot } from '@/ui/lang-slot'
-import { toast } from '@/ui/notify'
+import { setError, toast } from '@/ui/notify'
 import { tellIfLost } from '@/ui/tell-if-lost'
 import { watchIdentity } from '@/util/identity'
+import { within } from '@/util/wait'
 import { onWipe } from '@/util/wipe'
 import { FRAME } from '@/wire/frames'
 import { wsSendForCurrentIdentity } from './account'
@@ -20,6 +32,9 @@ import { onLangChange, runLangChange } from './on-lang'
 const MANUAL_KEY = 'ew_lang_manual'
 /** Stands while the cloud has not heard of that choice. */
 const UNSENT_KEY = 'ew_lang_unsent'
+
+const PACK_WAIT_MS = 1000
+const UNSENT_ERROR_MS = 6000
 
 let drawRows: typeof renderLangSlot | undefined
 let langPickerOpen = false
@@ -86,7 +101,7 @@ export function noteSpeechPin(code: string): void {
  * automatic, and that never replaces an earlier choice.
  */
 export function sendUnsentLang(): void {
-  if (choiceUnsent) void reportChoice({ quiet: true })
+  if (choiceUnsent) void reportChoice()
 }
 
 /** The device keeps its language, but one person's unsent choice must not become the next person's. */
@@ -113,16 +128,20 @@ async function setLang(lang: Lang): Promise<void> {
   applyLang(lang)
   local.set(LANG_KEY, lang)
   local.set(MANUAL_KEY, '1')
-  if (await reportChoice({ quiet: false })) toast(LANG_NAMES[lang])
+  const samePerson = watchIdentity()
+  if (await reportChoice()) return toast(LANG_NAMES[lang])
+  // It is said in the chosen language, whose texts may still be on their way.
+  await within(PACK_WAIT_MS, loadLang(lang), undefined)
+  if (samePerson()) setError(t('err.not_connected_send'), UNSENT_ERROR_MS)
 }
 
-async function reportChoice(options: { quiet: boolean }): Promise<boolean> {
+async function reportChoice(): Promise<boolean> {
   const samePerson = watchIdentity()
   const lang = getCurLang()
   // While it is on its way it is not repeated, but a reload would not know of it.
   markUnsent(true)
   choiceUnsent = false
-  const accepted = await wsSendForCurrentIdentity({ type: FRAME.SET_LANG, lang }, options)
+  const accepted = await wsSendForCurrentIdentity({ type: FRAME.SET_LANG, lang }, { quiet: true })
   const settle = (arrived: boolean) => samePerson() && lang === getCurLang() && markUnsent(!arrived)
   if (accepted) void hasArrived().then(settle)
   else settle(false)

@@ -125,7 +125,8 @@ function textIn(lang: Lang, key: string): string | undefined {
   return typeof text === 'string' ? text : undefined
 }
 
-async function loadLang(lang: Lang): Promise<void> {
+/** Resolves also when the pack cannot be had. */
+export async function loadLang(lang: Lang): Promise<void> {
   if (packs[lang]) return
   try {
     packs[lang] = (await PACKS[lang]()).L
