@@ -9,6 +9,7 @@ import {
   scrollBottom,
   scrollBottomIfPinned,
   scrollState,
+  stamp,
   textBubble,
 } from './bubble'
 import { h } from './dom'
@@ -48,6 +49,22 @@ test('only the assistant writes Markdown, and the text as written is kept', () =
   const reply = textBubble('cc', '**a**')
   expect([reply.textContent, rawTextOf(reply)]).toEqual(['a', '**a**'])
   expect(textBubble('me', '**a**').textContent).toBe('**a**')
+})
+
+test('who comes back to an open chat on another day, or in another time zone, reads the right times', () => {
+  const comeBack = () => document.dispatchEvent(new Event('visibilitychange'))
+  vi.setSystemTime(new Date(2026, 4, 3, 23, 50))
+  comeBack()
+  const time = stamp('cc', Date.now())
+  expect(time.textContent).toBe('23:50')
+  vi.setSystemTime(new Date(2026, 4, 4, 8))
+  comeBack()
+  expect(time.textContent).toBe('Yesterday 23:50')
+
+  vi.spyOn(Date.prototype, 'getTimezoneOffset').mockReturnValue(-1)
+  vi.spyOn(Date.prototype, 'getHours').mockReturnValue(22)
+  comeBack()
+  expect(time.textContent).toBe('Yesterday 22:50')
 })
 
 test('a reader at the bottom follows bursts of many screens, frame after frame, and the log stays capped', async () => {

@@ -22,6 +22,7 @@ export {
 
 /** A message and its time stamp are two nodes. */
 const LOG_DOM_MAX = 300
+const DAY_LOOK_MS = 60_000
 
 export let logEl: HTMLElement
 let landingAbove: Element | undefined
@@ -32,6 +33,7 @@ const rawTexts = new WeakMap<Element, string>()
 export function initBubble(log: HTMLElement): void {
   logEl = log
   initScroll(log)
+  followDay()
 }
 
 /** An empty bubble at the end of the log. `side` is "me" or "cc", with any further classes behind it. */
@@ -97,6 +99,19 @@ export function appendAboveResidents<El extends Element>(el: El): El {
   for (let node = logEl.lastElementChild; node?.hasAttribute('data-below'); node = node.previousElementSibling)
     below = node
   return logEl.insertBefore(el, below)
+}
+
+/** At midnight, and in another time zone, the times that stand in the log read differently. */
+function followDay(): void {
+  const today = () => `${new Date().toDateString()} ${new Date().getTimezoneOffset()}`
+  let drawnFor = today()
+  function look(): void {
+    if (document.hidden || today() === drawnFor) return
+    drawnFor = today()
+    for (const el of logEl.querySelectorAll<HTMLElement>('.time[data-ts]')) setStamp(el, Number(el.dataset.ts))
+  }
+  document.addEventListener('visibilitychange', look)
+  setInterval(look, DAY_LOOK_MS)
 }
 
 function emptyBubble(side: string): HTMLElement {
