@@ -94,6 +94,31 @@ test('the viewer obeys keyboard and mouse, and gives the focus back', async ({ c
   expect([await page.locator('#viewer').count(), await page.getAttribute(':focus', 'alt')]).toEqual([0, 'one'])
 })
 
+test.for(['phone', 'desktop'] as const)(
+  'on a %s a double tap opens a picture, and neither closes it again nor zooms in',
+  async (size, { cloud, device }) => {
+    const { page, open } = await device({ size })
+    cloud.show('assistant', picture('wide', 600, 100))
+    cloud.show('assistant', picture('large', 900, 700))
+    await open('assistant')
+    const hand = await handOn(page)
+    for (const name of ['wide', 'large']) {
+      // The viewer's code is here then: both taps would wait for it.
+      await page.getByAltText(name).click()
+      await page.locator('#viewer').press('Escape')
+      await expect.poll(() => page.locator('#log [aria-busy]').count()).toBe(0)
+      const { x = 0, y = 0 } = (await page.getByAltText(name).boundingBox()) ?? {}
+      if (size === 'desktop') await page.mouse.dblclick(x + 20, y + 20)
+      for (const _ of size === 'phone' ? ['double', 'tap'] : []) {
+        await hand.down([x + 20, y + 20])
+        await hand.lift(40)
+      }
+      expect(await page.locator('#viewer:not(.zoomed)').count()).toBe(1)
+      await page.locator('#viewer').press('Escape')
+    }
+  },
+)
+
 test('a late picture moves no reader, and is acknowledged only once it shows', async ({ cloud, phone }) => {
   const { page } = phone
   const lines = (from: number) => Array.from({ length: 14 }, (_, n) => cloud.say('assistant', `Line ${from + n}.`))
