@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { applySwPolicy } from '@/util/sw-policy'
 import { seeAtOnce } from '../../tests/support/sight'
+import { bindField } from './composer/field'
 import { byId } from './dom'
 import { initShellUpdate, shellVerSuffix } from './shell-update'
 
@@ -23,7 +24,8 @@ test('the card waits while somebody types, reaches the gate, and "Later" silence
     CapacitorHttp: { get: async () => ({ status: 200, data: feed }) },
   })
   window.ewBusy = () => true
-  document.body.innerHTML = '<div id="authgate" class="show"><input id="pw" value="secr"></div>'
+  document.body.innerHTML = '<div id="authgate" class="show"><input id="pw" value="secr"></div><textarea id="ta">And</textarea>'
+  bindField(byId('ta', HTMLTextAreaElement))
   const card = () => document.querySelector('.shellupd-b')?.textContent
   async function comeBackAfter(minutes: number): Promise<void> {
     await vi.advanceTimersByTimeAsync(minutes * MINUTE_MS)
@@ -36,6 +38,11 @@ test('the card waits while somebody types, reaches the gate, and "Later" silence
   await vi.advanceTimersByTimeAsync(MINUTE_MS)
   expect([card(), shellVerSuffix()]).toEqual([undefined, ' · Android 1.8'])
   byId('pw').blur()
+  // What is typed into the native composer has no focus here.
+  document.body.className = 'native-chat-interaction'
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(card()).toBeUndefined()
+  document.body.className = ''
   await vi.advanceTimersByTimeAsync(5000)
   expect(card()).toBe("Android version 1.9 is out. You're on 1.8.")
 

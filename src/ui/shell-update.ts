@@ -18,6 +18,7 @@ import {
   shellSuffix,
   shouldOffer,
 } from '@/util/shell-version'
+import { composerText } from './composer'
 import { holdDialog } from './dialog'
 import { h } from './dom'
 import { hearOnceRead } from './unasked'
@@ -97,6 +98,8 @@ async function readFeed(): Promise<ShellFeed | undefined> {
 function busyNow(): boolean {
   const field = document.activeElement
   if ((field instanceof HTMLTextAreaElement || field instanceof HTMLInputElement) && field.value) return true
+  // The native composer steps aside for the card, and takes its keyboard along. The page never has that focus.
+  if (document.body.matches('.native-chat-interaction') && composerText()) return true
   return !document.querySelector('#authgate.show') && window.ewBusy?.() === true
 }
 
