@@ -1,6 +1,7 @@
 /** For what comes up without being asked for: a tap or a key that meets it at once was meant for something else. */
 
 const UNREAD_MS = 600
+const DOUBLE_TAP_MS = 300
 const ANSWERS = ['Enter', ' ', 'Escape']
 
 /** Ends the wait of what was drawn there before. */
@@ -12,6 +13,7 @@ const waits = new WeakMap<HTMLElement, AbortController>()
  */
 export function hearOnceRead(el: HTMLElement, deafTo: 'all' | 'taps' = 'all'): void {
   const keys = [...el.querySelectorAll('button')]
+  const waitMs = deafTo === 'taps' ? DOUBLE_TAP_MS : UNREAD_MS
   let isRead = false
   let beganUnread = false
   let reading = 0
@@ -49,7 +51,7 @@ export function hearOnceRead(el: HTMLElement, deafTo: 'all' | 'taps' = 'all'): v
       stopWaiting()
       isRead = true
       dim(null)
-    }, UNREAD_MS)
+    }, waitMs)
   }
 
   function stopWaiting(): void {

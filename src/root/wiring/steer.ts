@@ -144,7 +144,7 @@ function wireSettings(): void {
     agentCtxOfBrain,
     statusOf: (agentId) => agentStatusMap[agentId],
     renameAgent,
-    clearThread: clearBrainData,
+    clearThread: (thread) => clearBrainData(thread, true),
   })
   initAgentCwd()
   initAgentSettings({ cloudCanPush: () => Boolean(root.dash.vapidPublicKey) })

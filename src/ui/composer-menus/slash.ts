@@ -27,6 +27,7 @@ interface OpenMenu {
 
 /** Nothing but a slash and the beginning of a word. */
 const SLASH_DRAFT = /^\/\S*$/
+const OTHER_SKILL = /^\/[^\s/]+\s+/
 const LIST_ID = 'composer-skill-list'
 
 const signature = createSignature()
@@ -154,9 +155,9 @@ function chosenName(): string | undefined {
 function choose(name: string | undefined): void {
   if (name === undefined) return
   const { ta, onFill } = deps
-  // From the plus menu it comes before what has been written.
+  // From the plus menu it comes before what has been written, in the place of another.
   const draft = ta.value.trim()
-  const text = `/${name} ${SLASH_DRAFT.test(draft) ? '' : draft}`
+  const text = `/${name} ${SLASH_DRAFT.test(draft) ? '' : draft.replace(OTHER_SKILL, '')}`
   ta.value = text
   closeSlashMenu()
   if (onFill(text)) return
