@@ -69,6 +69,18 @@ test('with letters twice as large the way out of a call is not cut, and notices 
   expect(await Promise.all(sizes)).toEqual(['26px', '22px'])
 })
 
+test('on the smallest phone the list says whole why a call did not start, and beside its keys', async ({ device }) => {
+  const { page, mic, button, backToList } = await caller(device)
+  await page.setViewportSize({ width: 320, height: 640 })
+  await backToList()
+  await mic.failWith('NotAllowedError')
+  await button.click()
+  const error = page.locator('#status-error.show')
+  const cut = error.evaluate((line) => line.scrollHeight - line.clientHeight)
+  const [{ right }, { left }] = await Promise.all([error, page.locator('#cosmos-projects')].map(box))
+  expect([await cut, right <= left]).toEqual([0, true])
+})
+
 test('forced colours show which command Enter takes, and which key has the focus', async ({ desktop }) => {
   const { page } = desktop
   await page.emulateMedia({ forcedColors: 'active' })
