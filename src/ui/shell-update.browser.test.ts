@@ -24,7 +24,8 @@ test('the card waits while somebody types, reaches the gate, and "Later" silence
     CapacitorHttp: { get: async () => ({ status: 200, data: feed }) },
   })
   window.ewBusy = () => true
-  document.body.innerHTML = '<div id="authgate" class="show"><input id="pw" value="secr"></div><textarea id="ta">And</textarea>'
+  document.body.innerHTML =
+    '<div id="authgate" class="show"><input id="pw" value="secr"></div><textarea id="ta">And</textarea>'
   bindField(byId('ta', HTMLTextAreaElement))
   const card = () => document.querySelector('.shellupd-b')?.textContent
   async function comeBackAfter(minutes: number): Promise<void> {
