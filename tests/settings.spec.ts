@@ -99,6 +99,24 @@ test('consent can be read again and withdrawn, and the privacy policy says the s
   expect(await page.isVisible('#chatlist')).toBe(true)
 })
 
+test('a double tap on a row opens it, and answers nothing there', async ({ phone }) => {
+  const page = await openSettings(phone)
+  for (const [row, opened] of [
+    ['#metab-feedback', '#feedback'],
+    ['#metab-consent', '#consentgate'],
+  ] as const) {
+    // The first time its code may still be on its way.
+    await page.click(row)
+    await page.locator(opened).waitFor()
+    await page.keyboard.press('Escape')
+    await page.locator(opened).waitFor({ state: 'hidden' })
+    await page.dblclick(row)
+    await page.locator(opened).waitFor()
+    await page.keyboard.press('Escape')
+  }
+  expect(await phone.stored('ew_consent_v1')).toBe('1')
+})
+
 test('deleting the account asks first', async ({ phone, cloud }) => {
   const deletions = () => cloud.journal.of('request').filter(({ path }) => path === '/auth/delete').length
   const page = await openSettings(phone)

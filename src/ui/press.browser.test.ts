@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { h } from './dom'
 import { initPressFeedback } from './press'
 
@@ -29,4 +29,18 @@ test('a right click and an opted-out key mark nothing', () => {
   pointer('pointerdown', label, { pointerType: 'mouse', button: 2 })
   pointer('pointerdown', quiet)
   expect(pressed()).toEqual([])
+})
+
+test('the second half of a double tap does not reach what the first has opened, a tap after it does', () => {
+  const answer = vi.fn()
+  const row = h('button', { onclick: () => row.toggleAttribute('inert', true) })
+  const key = h('button', { onclick: answer })
+  document.body.append(row, key)
+  const tap = (on: Element, detail: number) => on.dispatchEvent(new MouseEvent('click', { bubbles: true, detail }))
+  tap(row, 1)
+  tap(key, 2)
+  expect(answer).not.toHaveBeenCalled()
+  tap(key, 1)
+  tap(key, 2)
+  expect(answer).toHaveBeenCalledTimes(2)
 })

@@ -1,4 +1,7 @@
-/** Dims whatever is pressed, the instant a finger lands. The iPhone's own `:active` cannot be relied on. */
+/**
+ * Dims whatever is pressed, the instant a finger lands. The iPhone's own `:active` cannot be relied on.
+ * And it tells a double tap from two.
+ */
 
 import { closestTo } from './dom'
 
@@ -26,12 +29,15 @@ const DOUBLE_TAP_MS = 300
 const DOUBLE_TAP_PX = 20
 
 let pressed: Element | null = null
+/** The latest tap that counted. */
+let tapped: MouseEvent | undefined
 
 export function initPressFeedback(doc: Document = document): void {
   doc.addEventListener('pointerdown', press, ALWAYS)
   doc.addEventListener('pointermove', releaseWhenOff, ALWAYS)
   for (const type of PRESS_ENDS) doc.addEventListener(type, release, ALWAYS)
   doc.defaultView?.addEventListener('blur', release)
+  doc.addEventListener('click', endDoubleTap, { capture: true })
 }
 
 /** Whether `tap` is the second half of a double tap that began with `first`. */
@@ -39,6 +45,16 @@ export function isSecondTap(first: MouseEvent, tap: MouseEvent): boolean {
   if (!(tap instanceof PointerEvent) || tap.pointerType !== 'touch') return tap.detail > 1
   const isNear = Math.hypot(tap.clientX - first.clientX, tap.clientY - first.clientY) < DOUBLE_TAP_PX
   return isNear && tap.timeStamp - first.timeStamp < DOUBLE_TAP_MS
+}
+
+/** The second half of a double tap lands in whatever the first has opened, and was not meant for that. */
+function endDoubleTap(tap: MouseEvent): void {
+  if (!tapped || !isSecondTap(tapped, tap) || !closestTo(tapped, '[inert]')) {
+    tapped = tap
+    return
+  }
+  tap.preventDefault()
+  tap.stopImmediatePropagation()
 }
 
 function press(event: PointerEvent): void {
