@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { t } from '@/i18n'
 import { setActiveBrain } from '@/net/active-brain'
 import { UPLOAD_MAX_BYTES } from '@/util/upload-rules'
@@ -78,6 +79,15 @@ test('a redraw leaves the focus on the key that is about to be pressed', () => {
   remove?.focus()
   staged.renderStaged()
   expect(document.activeElement).toBe(remove)
+})
+
+test('a double tap removes one file, not also the next, which has moved into its place', async () => {
+  stage('aaab', '')
+  const remove = () => attachPrev.querySelector('button') ?? document.body
+  await userEvent.dblClick(remove())
+  expect(names()).toBe('aab')
+  await userEvent.click(remove())
+  expect(names()).toBe('ab')
 })
 
 test("the strip floats over a shell's own bar, and returns when that does not come", () => {

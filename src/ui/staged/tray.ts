@@ -11,6 +11,7 @@ import type { ThreadId } from '@/wire/types'
 import { h } from '../dom'
 import { fileLabel } from '../incoming-file'
 import { toast } from '../notify'
+import { isSecondTap } from '../press'
 import { previewUrl, showPreview } from './preview'
 
 export interface StagedItem {
@@ -51,6 +52,8 @@ const cells = new WeakMap<StagedItem, HTMLElement>()
 let riding = false
 let deps: TrayDeps | undefined
 let home: HTMLElement | null = null
+/** The tap that has just removed a file: the next one is in its place by the second half of a double tap. */
+let removal: MouseEvent | undefined
 
 onWipe('attachments', clearStaged)
 
@@ -140,6 +143,7 @@ export function setSending(items: readonly StagedItem[] | undefined): void {
 /** Nothing that one person picked is shown to, or sent for, the next. */
 export function clearStaged(): void {
   identityGeneration++
+  removal = undefined
   abortUploads()
   releaseStagedItems([...trays.values()].flat())
   trays.clear()
@@ -198,10 +202,13 @@ function buildCell(item: StagedItem): HTMLElement {
   const face = isImage ? h('img', { alt: name, decoding: 'async', onerror: () => face.replaceWith(label) }) : label
   if (face instanceof HTMLImageElement) showPreview(face, file, url)
 
-  function unstage({ detail: byPointer }: MouseEvent): void {
+  function unstage(tap: MouseEvent): void {
+    const isStray = removal && isSecondTap(removal, tap)
+    removal = isStray ? undefined : tap
+    if (isStray) return
     releaseStagedItems([item])
     removeStaged([item], uplinkBrain())
-    if (!byPointer) deps?.ta.focus()
+    if (!tap.detail) deps?.ta.focus()
   }
 
   const words = { title: t('attach.remove'), 'data-i18n-title': 'attach.remove' }
