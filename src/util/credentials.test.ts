@@ -28,6 +28,6 @@ test.for([
   expect(pwLevel(password)).toBe(level)
 })
 
-test('a code is its first six digits', () => {
-  expect(codeDigits(' 12-34 x5678')).toBe('123456')
+test.for([' 12-34 x5678', '١٢٣٤٥٦', '۱۲۳۴۵۶', '１２３４５６'])('the code "%s" is 123456', (typed) => {
+  expect(codeDigits(typed)).toBe('123456')
 })

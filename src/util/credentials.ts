@@ -7,6 +7,8 @@ const EMAIL_MAX = 254
 const SIGNUP_EMAIL_RE =
   /^(?=[^@]{1,64}@)[\w%+'-]+(?:\.[\w%+'-]+)*@(?:[a-z\d](?:[a-z\d-]{0,61}[a-z\d])?\.)+[a-z]{2,63}$/i
 const EMAIL_RE = /^[^\s@]+@[^\s@]+\.[^\s@]{2,}$/
+/** Arabic, Persian and full-width digits, as the keyboards of these languages write them. */
+const LOCAL_DIGITS = /[\u0660-\u0669\u06f0-\u06f9\uff10-\uff19]/g
 const CHARACTER_KINDS = [/[a-z]/, /[A-Z]/, /\d/, /[^a-zA-Z\d]/]
 
 export function signupEmailOk(email: string): boolean {
@@ -29,5 +31,7 @@ export function pwLevel(password: string): 0 | 1 | 2 | 3 {
 
 /** The digits of a verification code, however it was typed. */
 export function codeDigits(typed: string): string {
-  return typed.replace(/\D/g, '').slice(0, CODE_DIGITS)
+  // The zero of each stands at a multiple of 16.
+  const plain = typed.replace(LOCAL_DIGITS, (digit) => String(digit.charCodeAt(0) % 16))
+  return plain.replace(/\D/g, '').slice(0, CODE_DIGITS)
 }
