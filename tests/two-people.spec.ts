@@ -175,6 +175,25 @@ test('forgetting an account calls off the switch to it', async ({ phone, cloud }
   expect(await phone.stored(REMEMBERED)).not.toContain(ANN)
 })
 
+test('whoever goes on to a third account is not signed in to the one they tapped before', async ({ phone, cloud }) => {
+  await addAccount(phone, BOB)
+  await openSettings(phone)
+  await expect.poll(() => phone.stored(REMEMBERED)).toContain(BOB)
+  const answer = cloud.faults.http('/auth/me', { hang: true })
+  await rowOf(phone, ANN).getByText(ANN).click()
+  await phone.page.click('#acctSwitchAdd')
+  await phone.page.fill('#authEmail', 'carol@')
+  const answered = phone.page.waitForEvent('requestfinished', (request) => request.url().endsWith('/auth/me'))
+  answer()
+  await answered
+  await phone.page.evaluate(() => new Promise((idle) => requestAnimationFrame(() => requestIdleCallback(idle))))
+  expect(await phone.page.inputValue('#authEmail')).toBe('carol@')
+  await phone.page.click('#authAddBack')
+  await signedInAs(phone, BOB)
+  await rowOf(phone, ANN).getByText(ANN).click()
+  await signedInAs(phone, ANN)
+})
+
 test('a switch that takes too long does not pull anybody out of a conversation', async ({ phone, cloud }) => {
   await addAccount(phone, BOB)
   await openSettings(phone)

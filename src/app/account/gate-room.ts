@@ -5,8 +5,9 @@ import { authView, onAuthView, openAuthGate } from '@/ui/auth-gate'
 import { authViews, showAuthView } from '@/ui/auth-views'
 import { isEnter } from '@/ui/dom'
 import { isRemember, setRemember } from './remembered'
-import { authSetMode, doAuthSubmit, type FormMode, openEmptyForm } from './sign-in'
+import { authSetMode, doAuthSubmit, type FormMode } from './sign-in'
 import { ACCT, onAccountChange, pendingVerify } from './state'
+import { useAnotherAccount } from './switch'
 import { gateBack, noteGateView, renderAccountSwitch } from './switcher'
 import { doVerify, enterApp, leaveVerify } from './verify'
 import '@/ui/auth-views.css'
@@ -40,7 +41,7 @@ export function wireAuth(): void {
   main.back.onclick = () => void gateBack()
   dropGoogleOnNative()
 
-  pick.other.onclick = () => openEmptyForm('login')
+  pick.other.onclick = useAnotherAccount
 
   onSubmit(verify.el, doVerify)
   verify.resend.onclick = () => void doResend()

@@ -26,17 +26,24 @@ import { deps, watchTransition } from './state'
 const NOTICE_MS = 3000
 const FAILURE_MS = 3500
 
-let switching = false
+/** The tapped key while its switch is under way and still wanted. */
+let switching: HTMLElement | undefined
 
 export async function switchTo(account: RememberedAccount, key: HTMLElement): Promise<void> {
   if (switching) return
   if (needsPassword(account)) return askForPassword(account)
-  switching = true
+  switching = key
   setRowBusy(key, true)
   authMsg('')
-  await attemptAsync('switch', () => probeAndCommit(account))
-  switching = false
+  await attemptAsync('switch', () => probeAndCommit(account, () => switching === key))
+  if (switching === key) switching = undefined
   setRowBusy(key, false)
+}
+
+/** For somebody who is not on the list. A switch that takes its time must not take the form from under their hands. */
+export function useAnotherAccount(): void {
+  switching = undefined
+  openEmptyForm('login')
 }
 
 export function forgetOnDevice(account: RememberedAccount): void {
@@ -44,10 +51,11 @@ export function forgetOnDevice(account: RememberedAccount): void {
   say(t('acct.switch.forgotten', { email: account.email }), NOTICE_MS)
 }
 
-async function probeAndCommit(account: RememberedAccount): Promise<void> {
+async function probeAndCommit(account: RememberedAccount, notCalledOff: () => boolean): Promise<void> {
   let { token } = account
   // "Forget" and turning remember-me off both take the token out of the list, and that calls the switch off.
-  const stillWanted = () => readAccounts().some((row) => sameAccount(row, account) && row.token === token)
+  const isListed = () => readAccounts().some((row) => sameAccount(row, account) && row.token === token)
+  const stillWanted = () => notCalledOff() && isListed()
   const samePerson = watchIdentity()
   const nothingBegan = watchTransition()
 

@@ -7,9 +7,9 @@ import { h } from '@/ui/dom'
 import { icon } from '@/ui/icon'
 import { hearOnceRead } from '@/ui/unasked'
 import { hasRemembered, otherAccounts } from './remembered'
-import { callOffSignIn, openEmptyForm } from './sign-in'
+import { callOffSignIn } from './sign-in'
 import { isLocalMode, isLoggedIn } from './state'
-import { forgetOnDevice, switchTo } from './switch'
+import { forgetOnDevice, switchTo, useAnotherAccount } from './switch'
 
 const ROW_ACTIONS: RowActions = {
   pick: (account, key) => void switchTo(account, key),
@@ -26,7 +26,7 @@ export function mountSwitcher(section: HTMLElement): void {
   // The current account stays signed in; the form's Back key returns to it.
   const add = h(
     'button',
-    { id: 'acctSwitchAdd', type: 'button', class: 'acct-main', onclick: () => openEmptyForm('login') },
+    { id: 'acctSwitchAdd', type: 'button', class: 'acct-main', onclick: useAnotherAccount },
     icon('plus'),
     keyed(h('span'), 'acct.switch.add'),
   )
