@@ -175,6 +175,24 @@ test('forgetting an account calls off the switch to it', async ({ phone, cloud }
   expect(await phone.stored(REMEMBERED)).not.toContain(ANN)
 })
 
+test('the second half of a double tap forgets no second account, and starts no Google sign-in', async ({
+  phone,
+  cloud,
+}) => {
+  await addAccount(phone, BOB)
+  await addAccount(phone, cloud.account({ email: 'carol@uvra.test' }).email)
+  await openSettings(phone)
+  await rowOf(phone, BOB).getByText('Forget').dblclick()
+  await expect.poll(phone.toast).toBe(`Forgot ${BOB} on this device`)
+  expect(await phone.page.locator('.acct-row:visible bdi').allTextContents()).toEqual([ANN])
+
+  await signOut(phone)
+  await phone.page.locator('#authPickList button:not([aria-disabled])').first().waitFor()
+  await phone.page.dblclick('#authPickOther')
+  await phone.page.click('#authAddBack')
+  await rowOf(phone, ANN).waitFor()
+})
+
 test('whoever goes on to a third account is not signed in to the one they tapped before', async ({ phone, cloud }) => {
   await addAccount(phone, BOB)
   await openSettings(phone)

@@ -26,8 +26,10 @@ export interface Sheet {
 }
 
 const open = new Set<Sheet>()
-/** The latest tap in a sheet. */
-let tapped: { tap: MouseEvent; sheet: HTMLElement } | undefined
+/** What a tap can take away: a sheet, a view of the sign-in gate, a remembered account. */
+const PASSING = '.cdpick, .authview, .acct-row'
+/** The latest tap in one of them. */
+let tapped: { tap: MouseEvent; el: HTMLElement } | undefined
 
 export function openSheet(options: SheetOptions, ...content: Child[]): Sheet {
   const { label, id, role = 'dialog', panelClass = '', onClose } = options
@@ -40,7 +42,7 @@ export function openSheet(options: SheetOptions, ...content: Child[]): Sheet {
   for (const other of open) if (id && other.el.id === id) other.close()
   open.add(sheet)
   document.body.append(el)
-  document.addEventListener('click', endDoubleTap, { capture: true })
+  heedDoubleTaps()
   const release = holdDialog(panel, close)
   return sheet
 
@@ -62,15 +64,19 @@ export function sheetHead(title: string, close: () => void, closeId?: string): H
   return h('div', { class: 'sheethead' }, h('h2', null, title), key)
 }
 
-/** The second half of a double tap that closed a sheet was not meant for what lay below it. */
+export function heedDoubleTaps(): void {
+  document.addEventListener('click', endDoubleTap, { capture: true })
+}
+
+/** The second half of a double tap was not meant for what came into the place of what the first one took away. */
 function endDoubleTap(tap: MouseEvent): void {
-  if (tapped && !tapped.sheet.isConnected && isSecondTap(tapped.tap, tap)) {
+  if (tapped && tapped.el.getClientRects().length === 0 && isSecondTap(tapped.tap, tap)) {
     tap.preventDefault()
     tap.stopImmediatePropagation()
     return
   }
-  const sheet = closestTo(tap, '.cdpick')
-  tapped = sheet ? { tap, sheet } : undefined
+  const el = closestTo(tap, PASSING)
+  tapped = el ? { tap, el } : undefined
 }
 
 /** No sheet outlives the person who opened it. */
