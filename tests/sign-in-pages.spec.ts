@@ -64,6 +64,18 @@ test('a verify-only token is stored only once verified, and a mail that failed i
   await signedInAs(phone, 'new@uvra.test')
 })
 
+test('whoever asks for a code after the session ended elsewhere is led to the sign-in', async ({ device, cloud }) => {
+  cloud.account({ email: 'new@uvra.test', verified: false })
+  cloud.faults.mail(false)
+  const phone = await device({ account: null, path: '/login.html' })
+  const { page } = phone
+  await submit(phone, { email: 'new@uvra.test', pw: PASSWORD })
+  await page.locator('#resendBtn:enabled').waitFor()
+  await page.evaluate(() => localStorage.clear())
+  await page.click('#resendBtn')
+  await page.locator('#f_email').waitFor()
+})
+
 test('a sign-in says why it failed, asks an unverified account for its code, and changes only the token', async ({
   device,
   cloud,

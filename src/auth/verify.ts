@@ -42,7 +42,7 @@ async function verify(bearer: () => string): Promise<void> {
   const code = field('code').value
   if (code.length < CODE_DIGITS || key.disabled) return
   const token = bearer()
-  if (!token) return location.replace(withNext('/login.html'))
+  if (!token) return signInAgain()
   const answer = await busyBtn(key, post('/auth/verify', { code }, token))
   if (succeeded(answer)) {
     storeToken(asText(answer?.j.token) || bearer())
@@ -54,6 +54,7 @@ async function verify(bearer: () => string): Promise<void> {
 }
 
 async function resend(email: string, token: string): Promise<void> {
+  if (!token) return signInAgain()
   byId('resendBtn', HTMLButtonElement).disabled = true
   const answer = await requestCode(token)
   if (!answer || answer.status === 429) {
@@ -64,6 +65,11 @@ async function resend(email: string, token: string): Promise<void> {
   const sent = mailWentOut(answer)
   showMailState(email, sent)
   if (sent) setMsg(tt('resendOk'), 'ok')
+}
+
+/** The session ended in another tab. */
+function signInAgain(): void {
+  location.replace(withNext('/login.html'))
 }
 
 function showMailState(email: string, sent: boolean): void {
