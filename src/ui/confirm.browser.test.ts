@@ -39,15 +39,6 @@ test.each([
   expect(document.activeElement).toBe(opener)
 })
 
-test('the second of two quick taps does not answer what cannot be undone', async () => {
-  const onOk = vi.fn()
-  uiConfirm({ title: 'Delete?', okLabel: 'Delete', danger: true, onOk })
-  document.querySelector('.cfmok')?.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }))
-  expect([sheets().length, onOk.mock.calls.length]).toEqual([1, 0])
-  await key('Delete').click()
-  expect(onOk).toHaveBeenCalledOnce()
-})
-
 test('Tab goes round inside the sheet', async () => {
   document.body.append(h('button', null, 'behind'))
   uiConfirm({ title: 'Delete?', okLabel: 'Delete' })

@@ -79,13 +79,6 @@ function ask(options: ConfirmOptions, input?: Child): () => void {
     sheet.close()
   }
 
-  const keys = h(
-    'div',
-    { class: 'cfmacts' },
-    h('button', { class: 'cfmbtn cfmcancel', onclick: () => sheet.close() }, cancelLabel),
-    h('button', { class: danger ? 'cfmbtn cfmok danger' : 'cfmbtn cfmok', onclick: accept }, okLabel),
-  )
-
   closeConfirm()
   const sheet = openSheet(
     {
@@ -98,11 +91,15 @@ function ask(options: ConfirmOptions, input?: Child): () => void {
     h('h2', { class: 'cdphead' }, title),
     body && h('p', { id: 'cfmbody', class: 'cfmbody' }, body),
     input,
-    keys,
+    h(
+      'div',
+      { class: 'cfmacts' },
+      h('button', { class: 'cfmbtn cfmcancel', onclick: () => sheet.close() }, cancelLabel),
+      h('button', { class: danger ? 'cfmbtn cfmok danger' : 'cfmbtn cfmok', onclick: accept }, okLabel),
+    ),
   )
   if (body) sheet.panel.setAttribute('aria-describedby', 'cfmbody')
   if (unasked) hearOnceRead(sheet.el)
-  else if (danger) hearOnceRead(keys, 'taps')
   setConfirmSheet(sheet)
   return accept
 }

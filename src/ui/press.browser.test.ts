@@ -31,13 +31,18 @@ test('a right click and an opted-out key mark nothing', () => {
   expect(pressed()).toEqual([])
 })
 
-test('the second half of a double tap does not reach what the first has opened, a tap after it does', () => {
+const sheet = h('div', { class: 'cdpick' })
+
+test.each([
+  ['opened', quiet, () => quiet.toggleAttribute('inert', true)],
+  ['uncovered', sheet, () => sheet.remove()],
+])('the second half of a double tap does not reach what the first has %s, a tap after it does', (_, first, act) => {
   const answer = vi.fn()
-  const row = h('button', { onclick: () => row.toggleAttribute('inert', true) })
   const key = h('button', { onclick: answer })
-  document.body.append(row, key)
+  document.body.append(first, key)
   const tap = (on: Element, detail: number) => on.dispatchEvent(new MouseEvent('click', { bubbles: true, detail }))
-  tap(row, 1)
+  first.onclick = act
+  tap(first, 1)
   tap(key, 2)
   expect(answer).not.toHaveBeenCalled()
   tap(key, 1)

@@ -29,8 +29,11 @@ const DOUBLE_TAP_MS = 300
 const DOUBLE_TAP_PX = 20
 
 let pressed: Element | null = null
-/** The latest tap that counted. */
-let tapped: MouseEvent | undefined
+/** What a tap can take away: a sheet, a view of the sign-in gate, a remembered account. */
+const PASSING = '.cdpick, .authview, .acct-row'
+
+/** The latest tap that counted, and what it was in. */
+let tapped: { tap: MouseEvent; within: HTMLElement | null } | undefined
 
 export function initPressFeedback(doc: Document = document): void {
   doc.addEventListener('pointerdown', press, ALWAYS)
@@ -47,10 +50,11 @@ export function isSecondTap(first: MouseEvent, tap: MouseEvent): boolean {
   return isNear && tap.timeStamp - first.timeStamp < DOUBLE_TAP_MS
 }
 
-/** The second half of a double tap lands in whatever the first has opened, and was not meant for that. */
+/** The second half of a double tap that opened or closed something lands elsewhere, and was not meant for that. */
 function endDoubleTap(tap: MouseEvent): void {
-  if (!tapped || !isSecondTap(tapped, tap) || !closestTo(tapped, '[inert]')) {
-    tapped = tap
+  const hasChangedScreen = tapped && (closestTo(tapped.tap, '[inert]') || tapped.within?.getClientRects().length === 0)
+  if (!tapped || !hasChangedScreen || !isSecondTap(tapped.tap, tap)) {
+    tapped = { tap, within: closestTo(tap, PASSING) }
     return
   }
   tap.preventDefault()

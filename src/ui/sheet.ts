@@ -3,9 +3,8 @@
 import { t } from '@/i18n'
 import { onWipe } from '@/util/wipe'
 import { holdDialog } from './dialog'
-import { type Child, closestTo, h } from './dom'
+import { type Child, h } from './dom'
 import { icon } from './icon'
-import { isSecondTap } from './press'
 
 export interface SheetOptions {
   /** The dialog's accessible name. */
@@ -26,10 +25,6 @@ export interface Sheet {
 }
 
 const open = new Set<Sheet>()
-/** What a tap can take away: a sheet, a view of the sign-in gate, a remembered account. */
-const PASSING = '.cdpick, .authview, .acct-row'
-/** The latest tap in one of them. */
-let tapped: { tap: MouseEvent; el: HTMLElement } | undefined
 
 export function openSheet(options: SheetOptions, ...content: Child[]): Sheet {
   const { label, id, role = 'dialog', panelClass = '', onClose } = options
@@ -42,7 +37,6 @@ export function openSheet(options: SheetOptions, ...content: Child[]): Sheet {
   for (const other of open) if (id && other.el.id === id) other.close()
   open.add(sheet)
   document.body.append(el)
-  heedDoubleTaps()
   const release = holdDialog(panel, close)
   return sheet
 
@@ -62,21 +56,6 @@ export function sheetHead(title: string, close: () => void, closeId?: string): H
     icon('x'),
   )
   return h('div', { class: 'sheethead' }, h('h2', null, title), key)
-}
-
-export function heedDoubleTaps(): void {
-  document.addEventListener('click', endDoubleTap, { capture: true })
-}
-
-/** The second half of a double tap was not meant for what came into the place of what the first one took away. */
-function endDoubleTap(tap: MouseEvent): void {
-  if (tapped && tapped.el.getClientRects().length === 0 && isSecondTap(tapped.tap, tap)) {
-    tap.preventDefault()
-    tap.stopImmediatePropagation()
-    return
-  }
-  const el = closestTo(tap, PASSING)
-  tapped = el ? { tap, el } : undefined
 }
 
 /** No sheet outlives the person who opened it. */

@@ -1,19 +1,14 @@
 /** For what comes up without being asked for: a tap or a key that meets it at once was meant for something else. */
 
 const UNREAD_MS = 600
-const DOUBLE_TAP_MS = 300
 const ANSWERS = ['Enter', ' ', 'Escape']
 
 /** Ends the wait of what was drawn there before. */
 const waits = new WeakMap<HTMLElement, AbortController>()
 
-/**
- * Until `el` has been in sight for long enough to be read, it hears nothing, and its keys look so. What a tap has
- * opened need only be deaf to `taps`: the second of two quick ones. The keyboard has to go there first.
- */
-export function hearOnceRead(el: HTMLElement, deafTo: 'all' | 'taps' = 'all'): void {
+/** Until `el` has been in sight for long enough to be read, it hears nothing, and its keys look so. */
+export function hearOnceRead(el: HTMLElement): void {
   const keys = [...el.querySelectorAll('button')]
-  const waitMs = deafTo === 'taps' ? DOUBLE_TAP_MS : UNREAD_MS
   let isRead = false
   let beganUnread = false
   let reading = 0
@@ -36,10 +31,9 @@ export function hearOnceRead(el: HTMLElement, deafTo: 'all' | 'taps' = 'all'): v
 
   const first = { capture: true, signal: ears.signal }
   el.addEventListener('pointerdown', () => (beganUnread = !isRead), first)
-  const hearsKeys = () => isRead || deafTo === 'taps'
-  el.addEventListener('keydown', (event) => ANSWERS.includes(event.key) && judge(event, hearsKeys()), first)
+  el.addEventListener('keydown', (event) => ANSWERS.includes(event.key) && judge(event, isRead), first)
   // A click without a pointer has no earlier beginning.
-  el.addEventListener('click', (event) => judge(event, event.detail ? isRead && !beganUnread : hearsKeys()), first)
+  el.addEventListener('click', (event) => judge(event, isRead && !(event.detail && beganUnread)), first)
 
   function read(): void {
     if (el.closest('[inert]')) {
@@ -51,7 +45,7 @@ export function hearOnceRead(el: HTMLElement, deafTo: 'all' | 'taps' = 'all'): v
       stopWaiting()
       isRead = true
       dim(null)
-    }, waitMs)
+    }, UNREAD_MS)
   }
 
   function stopWaiting(): void {

@@ -4,7 +4,6 @@ import { doGoogle, doRequestReset, doResend, dropGoogleOnNative, initAuthActions
 import { authView, onAuthView, openAuthGate } from '@/ui/auth-gate'
 import { authViews, showAuthView } from '@/ui/auth-views'
 import { isEnter } from '@/ui/dom'
-import { heedDoubleTaps } from '@/ui/sheet'
 import { isRemember, setRemember } from './remembered'
 import { authSetMode, doAuthSubmit, type FormMode } from './sign-in'
 import { ACCT, onAccountChange, pendingVerify } from './state'
@@ -52,7 +51,6 @@ export function wireAuth(): void {
   onSubmit(reset.el, doRequestReset)
   reset.back.onclick = () => openAuthGate('authMain')
 
-  heedDoubleTaps()
   authSetMode('login')
   onAccountChange(renderAccountSwitch)
   onAuthView((view) => {
