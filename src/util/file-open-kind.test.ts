@@ -16,6 +16,11 @@ test.each([
   ['Invoice #12.pdf', '', 'pdf'],
   ['report.pdf#page=2', '', 'pdf'],
   ['.env', '', 'opaque'],
+  ['vite.config.mts', 'video/mp2t', 'text'],
+  ['api.d.ts', 'video/vnd.dlna.mpeg-tts', 'text'],
+  ['00012.MTS', 'video/mp2t', 'video'],
+  ['recording.m2ts', 'video/mp2t', 'video'],
+  ['clip.mp4', 'video/mp4', 'video'],
 ])('%s sent as "%s" opens as %s', (name, mime, kind) => {
   expect(fileOpenKind(name, mime)).toBe(kind)
 })

@@ -11,8 +11,10 @@ const TEXT_MIME =
 const HTML_MIME = words('text/html application/xhtml+xml')
 
 const TEXT_EXT = words(`txt text log md markdown rst csv tsv json jsonl ndjson xml yml yaml toml ini cfg conf env
-  properties diff patch js mjs cjs ts tsx jsx py rb go rs java kt swift c h cc cpp hpp cs php sh bash zsh ps1 bat sql
+  properties diff patch js mjs cjs ts mts cts tsx jsx py rb go rs java kt swift c h cc cpp hpp cs php sh bash zsh ps1 bat sql
   css scss less html htm svg vue svelte lua pl r m gradle`)
+/** In capitals, ".MTS" is what a camcorder writes. */
+const CODE_NAME = /\.[cm]?ts$|(?:^|\/)go\.mod$/
 const IMAGE_EXT = words('png jpg jpeg gif webp bmp heic heif avif tiff tif')
 const VIDEO_EXT = words('mp4 mov webm m4v mkv avi ogv 3gp')
 const HTML_EXT = words('html htm xhtml')
@@ -30,8 +32,13 @@ export function extOf(name = ''): string {
   return ext.replace(/#.*/s, '').trim().toLowerCase()
 }
 
+/** Programs that go by the ending alone take source code for a film: TypeScript comes as "video/mp2t". */
+export function trueMime(name = '', mime = ''): string {
+  return /^(?:video|model)\//i.test(mime) && CODE_NAME.test(name) ? 'text/plain' : mime
+}
+
 export function fileOpenKind(name?: string, mime?: string): FileOpenKind {
-  const type = normMime(mime)
+  const type = normMime(trueMime(name, mime))
   return MIME_UNKNOWN.has(type) ? kindOfExtension(extOf(name)) : kindOfMime(type)
 }
 
