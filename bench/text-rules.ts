@@ -1,8 +1,8 @@
 /** The text rules of the cloud and the connector on their hardest texts. They run in Node, so there is no floor. */
 
 import * as detectors from '@/wire/claims-delivered'
-import { MASK_CODE, MASK_KEY, scrubWith } from '@/wire/scrub-spans'
-import { scrubStreamStep } from '@/wire/scrub-stream'
+import { MASK_CODE, MASK_KEY, scrubWith } from '@/wire/guards/scrub-spans'
+import { scrubStreamStep } from '@/wire/guards/scrub-stream'
 import { HARD_REPLIES, HARD_RUNS, HARD_STREAMS, megabyteOf } from '../tests/support/hard-texts'
 import { reportRow } from './report'
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { HARD_STREAMS } from '../../tests/support/hard-texts'
+import { HARD_STREAMS } from '../../../tests/support/hard-texts'
 import { MASK_CODE, MASK_KEY, scrubWith } from './scrub-spans'
 import { holdStreamPrefix, isCjkBreak, type StreamOptions, scrubStreamStep, streamBoundary } from './scrub-stream'
 

@@ -3,7 +3,7 @@
  * are what the user approves, so they are never shortened: a line that does not fit is not asked, which denies.
  */
 
-import { frozen } from './frozen'
+import { frozen } from '../frozen'
 
 export type CodexApprovalKey = keyof typeof CODEX_APPROVAL_EN
 type Translate = (key: CodexApprovalKey) => unknown

@@ -1,7 +1,7 @@
 /** The failures of a Codex compaction that the platform itself detects, as stable codes with English messages. */
 
-import { frozen } from './frozen'
-import type { CodedError } from './types'
+import { frozen } from '../frozen'
+import type { CodedError } from '../types'
 
 type CompactCode = keyof typeof CODEX_COMPACT_EN
 

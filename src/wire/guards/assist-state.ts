@@ -1,6 +1,6 @@
 /** What the cloud assistant is doing, for every front end alike. A state rests on a signal that came, or there is none. */
 
-import { frozen } from './frozen'
+import { frozen } from '../frozen'
 
 export const ASSIST_STATES = frozen(['idle', 'listening', 'reading', 'thinking', 'speaking'])
 

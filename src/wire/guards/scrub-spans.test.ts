@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { HARD_RUNS, megabyteOf } from '../../tests/support/hard-texts'
+import { HARD_RUNS, megabyteOf } from '../../../tests/support/hard-texts'
 import { MASK_CODE, MASK_KEY, maskSpans, scrubWith, sensitiveSpans } from './scrub-spans'
 
 // Every secret here is made of filler and put together at run time, so that no scanner takes it for a real one.
