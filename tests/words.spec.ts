@@ -505,3 +505,28 @@ test('a reload in mid-upload keeps the caption', async ({ cloud, phone }) => {
   await phone.open('agent:atlas')
   expect(await draft(phone)).toBe('the plan')
 })
+
+test('at a computer one types right after opening a chat, while the call button hides the field', async ({
+  cloud,
+  device,
+}) => {
+  echo(cloud)
+  const desktop = await device({ size: 'desktop', input: 'voice' })
+  const { keyboard } = desktop.page
+  await desktop.open('agent:atlas')
+  expect(await desktop.composer.isVisible()).toBe(false)
+  await keyboard.type('book a table for two')
+  expect([await desktop.composer.isVisible(), await draft(desktop)]).toEqual([true, 'book a table for two'])
+  await keyboard.press('Enter')
+  await desktop.bubble('re: book a table for two').waitFor()
+  expect(cloud.texts('agent:atlas')).toContain('book a table for two')
+
+  // Shortcuts write nothing, and what another field or an open sheet hears stays there.
+  await desktop.page.locator('#log').click()
+  await keyboard.press('Control+Shift+x')
+  expect(await desktop.page.evaluate(() => document.activeElement?.id)).not.toBe('ta')
+  await desktop.page.locator('#brainnamebtn').click()
+  await desktop.page.locator('.cdpsheet').waitFor()
+  await keyboard.type('words')
+  expect(await draft(desktop)).toBe('')
+})

@@ -3,6 +3,7 @@
 import { onWipe } from '@/util/wipe'
 import { bindField, setComposerText } from './composer/field'
 import { forgetHeldWords, forgetNextPage, keepForNextPage } from './composer/held'
+import { typeAnywhere } from './composer/type-anywhere'
 import { eraseField, isComposing, isSendKey } from './dom'
 
 export { composerText, setComposerText } from './composer/field'
@@ -47,6 +48,7 @@ export function initComposer({ ta, sendBtn, onSend, onEscape, enterIsTaken }: Co
     key.preventDefault()
     if (!key.repeat) onSend()
   })
+  typeAnywhere()
   addEventListener('pagehide', keepForNextPage)
   document.addEventListener('visibilitychange', () => (document.hidden ? keepForNextPage() : forgetNextPage()))
 }
