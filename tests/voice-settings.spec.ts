@@ -68,10 +68,29 @@ test('a call asks for spoken replies, and ends without them, saying truly who tu
   await page.getByRole('button', { name: 'Cancel' }).click()
   expect([await phone.mic.asked(), cloud.journal.frames('set_speak')]).toEqual([[], []])
 
-  await endsWith('will reply in text only', () => page.click('#speaktoggle'))
+  await endsWith('so the call ended', () => page.click('#speaktoggle'))
   expect((await notices()).join()).not.toContain('another device')
   await endsWith('turned off on another device', () => cloud.change((me) => me.mutedThreads.add('assistant')))
   await expect.poll(() => cloud.journal.frames('call_end')).toHaveLength(2)
+})
+
+test('a look into a chat without spoken replies leaves the call alone', async ({ cloud, device }) => {
+  cloud.me.mutedThreads.add('agent:nova')
+  const phone = await caller(device)
+  const notices = await watchNotices(phone)
+  const silent = phone.page.locator('#speaktoggle[aria-pressed="false"]')
+  await phone.startCall()
+  await phone.open('agent:nova')
+  await silent.waitFor()
+  // Any news brings a dashboard, and so does this.
+  cloud.change((me) => me.mutedThreads.add('agent:atlas'))
+  await phone.open('agent:atlas')
+  await silent.waitFor()
+  expect([await phone.label(), await notices()]).toEqual(['● End call (in call)', []])
+
+  cloud.change((me) => me.mutedThreads.add('assistant'))
+  await expect.poll(notices).toContainEqual(expect.stringContaining('the call ended'))
+  await phone.expectIdle()
 })
 
 test('a voice is picked for one thread, follows other devices, and goes back when it was not sent', async ({

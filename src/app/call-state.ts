@@ -1,6 +1,7 @@
 /** Where the call stands. It lies below the voice blocks, so that all of them, and the first screen, can ask. */
 
 import { onWipe } from '@/util/wipe'
+import type { ThreadId } from '@/wire/types'
 
 /** A call runs, on the page or in the shell. */
 export let running = false
@@ -11,6 +12,8 @@ export let starting = false
 export let wasRunning = false
 /** A message is being recorded while a key is held, outside any call. */
 export let pttRecording = false
+/** With whom the call is held: where it began, or where the user has last spoken. Unknown after a reload. */
+export let callThread: ThreadId = ''
 /** Moves on at every start and stop: whatever began under an older number is stale. */
 export let voiceStartGeneration = 0
 
@@ -33,10 +36,17 @@ export function setStarting(on: boolean): void {
 export function setWasRunning(on: boolean): void {
   wasRunning = on
 }
-onWipe('voice uplink', () => setWasRunning(false))
+onWipe('voice uplink', () => {
+  setWasRunning(false)
+  setCallThread('')
+})
 
 export function setPttRecording(on: boolean): void {
   pttRecording = on
+}
+
+export function setCallThread(thread: ThreadId): void {
+  callThread = thread
 }
 
 export function bumpVoiceStartGeneration(): number {

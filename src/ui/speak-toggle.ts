@@ -22,7 +22,8 @@ import { setSwitch, switchKey } from './switch'
 export interface SpeakToggleDeps {
   headerKey: HTMLElement
   voiceList: HTMLElement
-  inCall(): boolean
+  /** With whom the running call is held. */
+  callThread(): ThreadId | undefined
   hangup(): unknown
   stopPlayback(reason: 'speak_off'): void
 }
@@ -30,16 +31,18 @@ export interface SpeakToggleDeps {
 const CONFIRM_MS = 8000
 
 const offSet = new Set<ThreadId>()
-/** Threads that this page asked to silence, and those that fell silent during a call without its asking. */
+/** Threads that this page has asked to silence. */
 const askedOff = new Set<ThreadId>()
-const offElsewhere = new Set<ThreadId>()
+/** The running call's thread, when it has just fallen silent. */
+let silenced: ThreadId | undefined
 /** Only the latest request waits for its answer. */
 let pendingConfirm: { thread: ThreadId; on: boolean; settle(done: boolean): void } | undefined
 let deps: SpeakToggleDeps
 let row: { name: HTMLElement; suffix: Text; key: HTMLElement }
 
 onWipe('chosen voice', () => {
-  for (const threads of [offSet, askedOff, offElsewhere]) threads.clear()
+  for (const threads of [offSet, askedOff]) threads.clear()
+  silenced = undefined
   pendingConfirm?.settle(false)
 })
 
@@ -78,15 +81,19 @@ export function applySpeakSettings({ brain, speak }: Down<'brain_settings'>, liv
   renderSpeakToggle()
 }
 
-/** The dashboard's list of all silent threads. A call whose answers nobody would hear ends. */
+/**
+ * The dashboard's list of all silent threads. When its own thread falls silent, a call ends. Looking into a silent
+ * thread does it no harm.
+ */
 export function applySpeakOff(threads: readonly ThreadId[] = []): void {
   const off = new Set(threads.map(uKey))
   for (const thread of [...offSet, ...off]) note(thread, !off.has(thread))
   renderSpeakToggle()
-  if (!deps.inCall() || !isSpeakOff()) return
+  const thread = silenced
+  silenced = undefined
+  if (!thread || thread !== deps.callThread()) return
   deps.hangup()
-  if (offElsewhere.delete(uKey(activeBrain))) toast(t('speak.call_ended'))
-  else toast(t('speak.toast_off', { name: brainNameOf(activeBrain) }))
+  toast(t(askedOff.has(thread) ? 'speak.call_ended_here' : 'speak.call_ended'))
 }
 
 /**
@@ -125,9 +132,11 @@ async function request(thread: ThreadId, on: boolean): Promise<boolean> {
 }
 
 function note(thread: ThreadId, on: boolean): void {
-  if (on) for (const threads of [offSet, offElsewhere]) threads.delete(thread)
-  else if (!offSet.has(thread)) {
+  if (on) {
+    for (const threads of [offSet, askedOff]) threads.delete(thread)
+    if (silenced === thread) silenced = undefined
+  } else if (!offSet.has(thread)) {
     offSet.add(thread)
-    if (!askedOff.delete(thread) && deps.inCall()) offElsewhere.add(thread)
+    if (thread === deps.callThread()) silenced = thread
   }
 }

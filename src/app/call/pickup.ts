@@ -5,7 +5,7 @@ import { wsSend } from '@/net/ws'
 import { type CallPickup, createCallPickup } from '@/ui/call-ptt'
 import { hasStaged, markStagedRiding } from '@/ui/staged'
 import { FRAME } from '@/wire/frames'
-import { nativeCallRunning, running, voiceStartGeneration } from '../call-state'
+import { nativeCallRunning, running, setCallThread, voiceStartGeneration } from '../call-state'
 import { setStatus, showPhase, showThreadStatus } from '../head-status'
 import { aiIsSpeaking, giveUserTheFloor, stopPlayback } from '../playback'
 import { trayStayedHint } from '../voice-ride'
@@ -45,4 +45,5 @@ export function interruptForHold(): void {
   if (audible) wsSend({ type: FRAME.BARGE_IN, why: 'speech', brain: uplinkBrain() })
   stopPlayback('ptt_press', audible)
   giveUserTheFloor()
+  setCallThread(uplinkBrain())
 }

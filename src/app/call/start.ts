@@ -19,6 +19,7 @@ import {
   bumpVoiceStartGeneration,
   nativeCallRunning,
   running,
+  setCallThread,
   setNativeCallRunning,
   setRunning,
   setStarting,
@@ -56,6 +57,7 @@ export async function startVoice(): Promise<void> {
   if (stuck) noteCallBlocked('starting_forced_reset')
 
   const generation = bumpVoiceStartGeneration()
+  setCallThread(activeBrain)
   closeWebCall()
   pttCancelRec()
   setStarting(true)

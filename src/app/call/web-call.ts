@@ -1,6 +1,7 @@
 /** What one call on the page holds. It exists from the tap on, so that a stop at any moment finds all there is to end. */
 
 import { t } from '@/i18n'
+import { uplinkBrain } from '@/net/active-brain'
 import { createDetector, loadDetector } from '@/net/detector'
 import { newClientMessageId } from '@/net/message-id'
 import { wsSend } from '@/net/ws'
@@ -10,7 +11,7 @@ import { SFX } from '@/ui/sfx'
 import { waitForVad, withTimeout } from '@/util/async-wait'
 import { createTurnGroup, type TurnGroup } from '@/util/speech-onset'
 import { sendGroupEnd } from '@/util/voice-group-end'
-import { running, voiceStartGeneration } from '../call-state'
+import { running, setCallThread, voiceStartGeneration } from '../call-state'
 import { callVadStream } from '../call-vad-stream'
 import { setStatus, showPhase, showThreadStatus, stillShowsPhase } from '../head-status'
 import { getMicStream, requireMicrophoneAccess } from '../mic'
@@ -132,7 +133,10 @@ function captureInto(group: TurnGroup, generation: number, allowed: () => boolea
     closeGroup: closeContinuousGroup,
     speaking: aiIsSpeaking,
     interrupt: interruptLiveSpeech,
-    begin: (groupId) => beginContinuousVoice(generation, groupId),
+    begin(groupId) {
+      setCallThread(uplinkBrain())
+      return beginContinuousVoice(generation, groupId)
+    },
     listening: showListening,
     thinking() {
       recOff()

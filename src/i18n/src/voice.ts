@@ -354,4 +354,12 @@ export default {
     es: 'Las respuestas de voz se desactivaron en otro dispositivo y la llamada terminó. Puedes seguir por escrito',
     ar: 'أُوقفت الردود الصوتية من جهاز آخر فانتهت المكالمة. المحادثة النصية مستمرة',
   },
+  'speak.call_ended_here': {
+    zh: '语音回复已关闭，通话随之结束。文字聊天照常',
+    en: 'Spoken replies are off now, so the call ended. Text continues',
+    ko: '음성 답변을 꺼서 통화가 끝났어요. 텍스트로는 계속할 수 있어요',
+    ru: 'Голосовые ответы выключены, поэтому звонок завершён. Переписка продолжается',
+    es: 'Las respuestas de voz ya están desactivadas y la llamada terminó. Puedes seguir por escrito',
+    ar: 'أُوقفت الردود الصوتية فانتهت المكالمة. المحادثة النصية مستمرة',
+  },
 } satisfies Table

@@ -1,11 +1,12 @@
 /** How a thread's replies are spoken: whether at all, and in which voice. */
 
 import { replayBrainSettings } from '@/app/brain-settings'
-import { running } from '@/app/call-state'
+import { callThread, running } from '@/app/call-state'
 import { onLangChange } from '@/app/on-lang'
 import { byId } from '@/ui/dom'
 import { applySpeakOff, initSpeakToggle, renderSpeakToggle } from '@/ui/speak-toggle'
 import { applyVoiceByBrain, forgetVoice, initVoiceSelect, renderVoices } from '@/ui/voice-select'
+import { uKey } from '@/util/brain-id'
 import type { Dashboard } from '@/wire/types'
 import { stopPlayback } from '../audio'
 import { call } from '../blocks'
@@ -18,7 +19,7 @@ export function wire(): void {
   initSpeakToggle({
     headerKey: byId('speaktoggle'),
     voiceList: initVoiceSelect(),
-    inCall: () => running,
+    callThread: () => (running && callThread ? uKey(callThread) : undefined),
     hangup: () => void call.now?.hangUp(),
     stopPlayback,
   })
