@@ -32,6 +32,7 @@ import {
 } from './text-send/queue-ops'
 import { uplinkBrain } from './thread'
 
+export { judgeTextsAfterSnapshot, markOrphanedLines } from './text-send/after-reconnect'
 export {
   blockIfSessionResetPending,
   cancelPendingSessionResets,

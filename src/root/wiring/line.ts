@@ -2,7 +2,7 @@
 
 import { hasAiConsent, loginStands, onAccountChange } from '@/app/account'
 import { applyBackendMode, initOnboard } from '@/app/onboard'
-import { markOrphanedLines } from '@/app/voice-send'
+import { markOrphanedLines } from '@/app/text-send'
 import { onBackendChange } from '@/net/backend'
 import { initOutbox, outboxRelease } from '@/net/outbox'
 import { releaseMic } from '../audio'

@@ -10,10 +10,8 @@ import { histSeqOf } from '@/util/hist-merge'
 import { isUnconfirmed, lostLines } from '@/util/lost-lines'
 import { serverSkew } from '@/util/server-clock'
 import type { WireEntry } from '@/wire/types'
-import { setMark } from './text-send/mark'
-import { hist } from './thread'
-
-export { textAsServerKeeps } from '@/util/kept-text'
+import { hist } from '../thread'
+import { setMark } from './mark'
 
 /** The outbox resends what it safely can; what it cannot, and the cloud lacks, gets the red mark. */
 export function judgeTextsAfterSnapshot(entries: readonly WireEntry[]): void {
