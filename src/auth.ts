@@ -4,7 +4,7 @@ import { applyStaticText, wireForm } from './auth/form'
 import { goNext, showScreen } from './auth/page'
 import { storeToken } from './auth/service'
 import { applyLang } from './auth/texts'
-import { dropFragment, takeGoogleMark, tokenInFragment } from './net/sign-in-marks'
+import { dropFragment, giveUpGoogle, takeGoogleMark, tokenInFragment } from './net/sign-in-marks'
 
 applyLang()
 applyStaticText()
@@ -18,9 +18,12 @@ if (captureHashToken()) {
 /** Takes the token of a Google sign-in that was started in this browser. One that came unasked is dropped. */
 function captureHashToken(): boolean {
   const token = tokenInFragment()
-  if (!token) return false
+  if (!token) {
+    giveUpGoogle()
+    return false
+  }
   dropFragment()
-  const asked = takeGoogleMark()
+  const asked = takeGoogleMark(token)
   if (asked) storeToken(token)
   return asked
 }

@@ -138,6 +138,32 @@ test('a Google sign-in that was given up vouches for nothing after another sign-
   await signedInAs(phone, ME)
 })
 
+test('a Google sign-in that another tab left vouches for no link that would replace somebody', async ({
+  device,
+  cloud,
+}) => {
+  const stranger = cloud.account({ email: 'stranger@uvra.test' })
+  const phone = await device()
+  await openSettings(phone)
+  await phone.page.click('#acctSwitchAdd')
+  await phone.page.route('/auth/google*', (route) => route.fulfill({ contentType: 'text/html', body: 'Google' }))
+  await phone.page.click('#authGoogle')
+  await phone.page.getByText('Google').waitFor()
+  const tab = await phone.newTab(`/?from=mail#auth_token=${cloud.token(stranger)}`)
+  await tab.page.getByRole('alertdialog', { name: 'Switch account' }).getByText('Cancel').click()
+  await signedInAs(tab, ME)
+
+  // Nor does one that ended with Back.
+  await phone.visit('/')
+  await openSettings(phone)
+  await phone.page.click('#acctSwitchAdd')
+  await phone.page.click('#authGoogle')
+  await phone.page.getByText('Google').waitFor()
+  await phone.page.goBack()
+  await phone.connected()
+  expect(await phone.stored('ew_google_started')).toBeNull()
+})
+
 test('the next person starts on a whole list, not in the chat that the last one’s address names', async ({
   phone,
   cloud,

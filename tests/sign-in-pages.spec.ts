@@ -131,6 +131,43 @@ test('a reset: asked for, refused when its link is stale, and on a phone it poin
   await page.getByText('Go back to the UVRA app').waitFor()
 })
 
+test('a stranger’s reset link signs nobody over, and one’s own signs in as ever', async ({ device, cloud }) => {
+  const stranger = cloud.account({ email: 'stranger@uvra.test' })
+  cloud.say('assistant', 'Only for me')
+  const phone = await device({ size: 'desktop' })
+  const { page } = phone
+  await phone.connected()
+  const follow = async (email: string) => {
+    await page.evaluate((email) => {
+      const body = JSON.stringify({ email })
+      return fetch('/auth/request-reset', { method: 'POST', headers: { 'content-type': 'application/json' }, body })
+    }, email)
+    await phone.visit(cloud.mail.at(-1)?.link)
+    await submit(phone, { pw: 'a new password', pw2: 'a new password' })
+  }
+
+  await follow(stranger.email)
+  await page.getByText('please sign in with your new password').waitFor()
+  expect(await page.textContent('#doneExtra bdi')).toBe(stranger.email)
+  await phone.visit('/')
+  await signedInAs(phone, ME)
+  await phone.open('assistant')
+  await phone.bubble('Only for me').waitFor()
+  expect(cloud.journal.of('connect').map(({ uid }) => uid)).not.toContain(stranger.uid)
+
+  await follow(ME)
+  await page.getByText("you're signed in").waitFor()
+  await signedInAs(phone, ME)
+
+  // Somebody who has only just signed up here, and has not seen the app yet.
+  await page.evaluate(() => localStorage.removeItem('ew_acct'))
+  await follow(stranger.email)
+  await page.getByText('please sign in with your new password').waitFor()
+  await page.evaluate(() => localStorage.clear())
+  await follow(stranger.email)
+  await signedInAs(phone, stranger.email)
+})
+
 test('Google’s token is taken only when the sign-in was started here', async ({ device, cloud }) => {
   const phone = await device({ account: null, path: `/login.html#x=1&auth_token=${cloud.token()}` })
   await phone.page.locator('#f_email').waitFor()

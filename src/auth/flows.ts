@@ -6,7 +6,7 @@ import { asText } from '@/util/read'
 import { tokenIdentity } from '@/util/token-identity'
 import { sleep } from '@/util/wait'
 import { field, fieldErr, goNext, link, nextPath, queryValue, setMsg, showDone, withNext } from './page'
-import { type Answer, errText, post, storedTokenOf, storeToken, succeeded } from './service'
+import { type Answer, addressOf, errText, isTaken, post, storedTokenOf, storeToken, succeeded } from './service'
 import { tt } from './texts'
 import { enterVerify, mailWentOut, requestCode } from './verify'
 
@@ -58,10 +58,18 @@ export async function setNewPassword(): Promise<void> {
     return
   }
   const token = asText(answer?.j.token)
+  if (token && (await isTaken(token))) return leaveSignedIn(await addressOf(token))
   storeToken(token)
   if (belongsInApp()) showDone('doneResetApp')
   else if (token) goNext('doneReset')
-  else showDone('doneResetLogin', h('a', { href: loginWithoutResetToken(), class: 'authbtn' }, tt('goLogin')))
+  else showDone('doneResetLogin', signInKey())
+}
+
+/** A stranger may have sent the link. It changes their password, and not who is signed in here; so it says whose. */
+function leaveSignedIn(email = ''): void {
+  const whose = h('p', { class: 'line' }, h('bdi', null, email))
+  if (belongsInApp()) showDone('doneResetApp', whose)
+  else showDone('doneResetLogin', whose, signInKey())
 }
 
 function postCredentials(path: string): Promise<Answer | null> {
@@ -96,6 +104,10 @@ function offerNewReset(): void {
 /** In a phone's browser the root page only offers the app for download; this person has it already. */
 function belongsInApp(): boolean {
   return !inNativeShell() && nextPath() === '/' && PHONE.test(navigator.userAgent)
+}
+
+function signInKey(): HTMLElement {
+  return h('a', { href: loginWithoutResetToken(), class: 'authbtn' }, tt('goLogin'))
 }
 
 function loginWithoutResetToken(): string {

@@ -1,7 +1,7 @@
 /** The account requests of the standalone pages, their failures in words, and the token that they leave for the app. */
 
 import { type JsonReply, requestJson } from '@/net/request'
-import { markSignedIn } from '@/net/sign-in-marks'
+import { markSignedIn, wouldReplace } from '@/net/sign-in-marks'
 import { local } from '@/net/storage'
 import { withCloudToken } from '@/util/cloud-token'
 import { asRecord, asText, isRecord } from '@/util/read'
@@ -52,6 +52,24 @@ export function storeToken(token: string): void {
   const stored = local.getJson(BACKEND_KEY)
   local.setJson(BACKEND_KEY, withCloudToken(isRecord(stored) ? stored : { mode: 'cloud' }, token))
   markSignedIn()
+}
+
+/**
+ * Whether `token` would take the place of somebody who is here. The app knows whom it signed in, and somebody's own
+ * server has no accounts. Of one who has only just signed up on these pages the service must tell.
+ */
+export async function isTaken(token: string): Promise<boolean> {
+  const { mode, token: stored } = asRecord(local.getJson(BACKEND_KEY))
+  const here = asText(stored)
+  if (mode === 'local' || wouldReplace(token)) return true
+  if (!here || tokenIdentity(here) === tokenIdentity(token)) return false
+  return (await addressOf(here)) !== '' || asText(asRecord(local.getJson(BACKEND_KEY)).token) !== here
+}
+
+/** Whose token it is: "" for nobody's, nothing when the service did not say. */
+export async function addressOf(token: string): Promise<string | undefined> {
+  const answer = await post('/auth/me', {}, token)
+  return answer?.status === 200 || answer?.status === 401 ? asText(answer.j.email) : undefined
 }
 
 /**

@@ -45,6 +45,7 @@ async function verify(bearer: () => string): Promise<void> {
   if (!token) return signInAgain()
   const answer = await busyBtn(key, post('/auth/verify', { code }, token))
   if (succeeded(answer)) {
+    if (!bearer()) return signInAgain()
     storeToken(asText(answer?.j.token) || bearer())
     goNext('doneVerified')
     return

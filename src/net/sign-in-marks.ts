@@ -1,6 +1,7 @@
 /** The marks by which the app and the standalone sign-in pages know what happened in this browser before them. */
 
-import { asRecord } from '@/util/read'
+import { asRecord, asText } from '@/util/read'
+import { tokenIdentity } from '@/util/token-identity'
 import { local, session } from './storage'
 
 const SESSION_ALIVE_KEY = 'ew_sess_alive'
@@ -58,18 +59,37 @@ export function takeSignedInMark(): boolean {
 /** Anybody can send a link with a token in it. Only this mark says that the person here asked for one. */
 export function markGoogleStart(): void {
   local.set(GOOGLE_MARK_KEY, String(Date.now()))
+  session.set(GOOGLE_MARK_KEY, '1')
+  // Back brings this page as it was.
+  addEventListener('pageshow', ({ persisted }) => persisted && dropGoogleMark())
 }
 
 /** Somebody has signed in by another road. A Google sign-in that was given up must not vouch for the next link. */
 export function dropGoogleMark(): void {
   local.remove(GOOGLE_MARK_KEY)
+  session.remove(GOOGLE_MARK_KEY)
 }
 
-/** Whether a Google sign-in was started here a moment ago. A mark answers yes once. */
-export function takeGoogleMark(): boolean {
+/** The tab that went to Google has come back without a token. */
+export function giveUpGoogle(): void {
+  if (session.get(GOOGLE_MARK_KEY) !== null) dropGoogleMark()
+}
+
+/**
+ * Whether a Google sign-in was started here a moment ago, and `token` may be taken for its own. A mark answers yes once.
+ * One that another tab left replaces nobody: that tab may have been closed, and the link be a stranger's.
+ */
+export function takeGoogleMark(token: string): boolean {
   const ageMs = Date.now() - Number(local.get(GOOGLE_MARK_KEY))
+  const ownTab = session.get(GOOGLE_MARK_KEY) !== null
   dropGoogleMark()
-  return ageMs >= 0 && ageMs < GOOGLE_MARK_MS
+  return ageMs >= 0 && ageMs < GOOGLE_MARK_MS && (ownTab || !wouldReplace(token))
+}
+
+/** Whether somebody is known to be signed in here whose token this is not. */
+export function wouldReplace(token: string): boolean {
+  const stored = asText(asRecord(local.getJson('ew_backend')).token)
+  return stored !== '' && local.get('ew_acct') !== null && tokenIdentity(stored) !== tokenIdentity(token)
 }
 
 /** The token that a sign-in return carries in the address; "" when there is none or it cannot be decoded. */

@@ -5,6 +5,7 @@ import { authPostAs } from '@/net/auth-api'
 import { backendToken, readBackendAgain } from '@/net/backend'
 import {
   dropFragment,
+  giveUpGoogle,
   isSessionAlive,
   markSessionAlive,
   reloadWithout,
@@ -55,8 +56,8 @@ export async function captureHashToken(): Promise<void> {
   if (arrived && reloadWithout(arrived)) await new Promise(() => {})
   addEventListener('hashchange', onNewFragment)
   const token = arrived || takeCarriedToken()
-  if (!token) return
-  if (takeGoogleMark()) backFromGoogle = (await attemptAsync('account', () => replaceToken(token))) === true
+  if (!token) giveUpGoogle()
+  else if (takeGoogleMark(token)) backFromGoogle = (await attemptAsync('account', () => replaceToken(token))) === true
   else unaskedToken = token
 }
 
