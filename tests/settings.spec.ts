@@ -3,6 +3,7 @@
 import type { Page } from 'playwright-core'
 import { APPVER } from '@/app-version'
 import { type Device, expect, test } from './support/journey'
+import { plugMicrophone } from './support/microphone'
 
 async function openSettings({ page }: Device): Promise<Page> {
   await page.locator('#cosmos-settings:visible, .tabnav-btn[data-tab="me"]:visible').click()
@@ -222,4 +223,20 @@ test('a key that is held too long writes nothing into what it opened, and leaves
   await hold('Escape')
   expect(await page.getByRole('alertdialog').count()).toBe(0)
   expect(await page.getByRole('dialog', { name: 'My Computers' }).count()).toBe(1)
+})
+
+test('no row joins in sight, however long the system takes to list its microphones', async ({ device }) => {
+  const phone = await device()
+  await plugMicrophone(phone)
+  await phone.page.evaluate(() => {
+    microphone.devices.push('headset')
+    const list = navigator.mediaDevices.enumerateDevices.bind(navigator.mediaDevices)
+    navigator.mediaDevices.enumerateDevices = () => new Promise((go) => setTimeout(() => go(list()), 300))
+  })
+  const page = await openSettings(phone)
+  const rows = () =>
+    page.locator('#setpg .setpg-row:visible').evaluateAll((all) => all.map((row) => row.getBoundingClientRect().top))
+  const atFirst = await rows()
+  expect(await page.locator('#mic option').allTextContents()).toEqual(['Default microphone', 'built-in', 'headset'])
+  expect(await rows()).toEqual(atFirst)
 })

@@ -3,15 +3,21 @@
 import { t } from '@/i18n'
 import { reloadPage } from '@/net/reload'
 import { mayFail } from '@/util/attempt'
+import { within } from '@/util/wait'
 import { h } from './dom'
 import { sayLoading } from './notify'
 import type { SettingsDeps, SettingsPage } from './settings-page'
 import { currentTab } from './tabnav'
 
+/** Longer than a system takes to list its microphones. */
+const ROWS_MS = 1000
+
 let pane: HTMLElement
 let deps: SettingsDeps
 let showing = false
 let page: SettingsPage | undefined
+/** Settled when the page knows its rows: none may join in sight, under a finger on its way. */
+let rowsKnown: Promise<unknown> = Promise.resolve()
 
 export function initMeTab(paneEl: HTMLElement, record: SettingsDeps): void {
   pane = paneEl
@@ -29,7 +35,7 @@ function onTabChange(): void {
   const showedBefore = showing
   showing = currentTab() === 'me'
   if (!showing || showedBefore) return
-  deps.onSettings()
+  rowsKnown = deps.onSettings()
   syncMeTab()
 }
 
@@ -37,6 +43,7 @@ async function showSettings(): Promise<void> {
   if (page || currentTab() !== 'me') return
   const loaded = sayLoading()
   const room = await mayFail('metab', () => import('./settings-page'))
+  await within(ROWS_MS, rowsKnown, undefined)
   loaded()
   const notice = pane.querySelector('.setpg-failed')
   if (room) {

@@ -24,8 +24,8 @@ export interface SettingsDeps {
   accountSwitcher(): HTMLElement
   /** What follows the version inside a phone shell. */
   shellVerSuffix(): string
-  /** The page has come on screen. */
-  onSettings(): void
+  /** The page comes on screen. Settles when it is known which of its rows have something to choose. */
+  onSettings(): Promise<unknown>
   onProjects(): void
   usesOwnKey(): boolean
   openUsageSource(): void

@@ -18,6 +18,7 @@ import { wsSend } from '@/net/ws'
 import { pullDashOnShow } from '@/ui/dash-pull'
 import { byId } from '@/ui/dom'
 import { initMeTab, syncMeTab } from '@/ui/metab'
+import { mayFail } from '@/util/attempt'
 import { call, me, nativeUpdate, ownKey, work } from '../blocks'
 import { showConsent } from '../consent'
 import { getComputers } from '../roster'
@@ -45,7 +46,7 @@ export function wireSettings(): void {
     shellVerSuffix: () => nativeUpdate.now?.shellVerSuffix() ?? '',
     onSettings() {
       pullDashOnShow(wsSend)
-      void call.now?.refreshMics()
+      return mayFail('settings', async () => (await call.load()).refreshMics())
     },
   })
   onAccountChange(syncMeTab)
