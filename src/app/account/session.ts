@@ -65,7 +65,7 @@ export async function replaceToken(token: string, stillWanted = () => true, then
   const personChanges = !uid || uid !== tokenIdentity(backendToken())
   if (personChanges && !(await quietDown())) return false
   if (!isLatest() || !stillWanted()) return false
-  if (personChanges) sealAndWipe()
+  if (personChanges) disconnectAndWipe()
   dropGoogleMark()
   storeToken(token)
   then?.()
@@ -78,7 +78,7 @@ export async function doLogout(): Promise<boolean> {
   const isLatest = beginTransition()
   if (!(await quietDown()) || !isLatest()) return false
   forget(who)
-  sealAndWipe()
+  disconnectAndWipe()
   blankToken()
   reconnect()
   // Whoever signs in next starts on the list, not on the settings that this person left by.
@@ -178,7 +178,7 @@ async function quietDown(): Promise<boolean> {
 }
 
 /** The socket goes first: a late frame of the old account must find no way in. */
-function sealAndWipe(): void {
+function disconnectAndWipe(): void {
   disconnect()
   deps.resetLocalHistoryForIdentitySwitch()
 }
