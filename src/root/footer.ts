@@ -12,8 +12,8 @@ function findElements() {
   return {
     composeEl: byId('compose'),
     ta: byId('ta', HTMLTextAreaElement),
-    orb: byId('talkbar'),
-    orbLabel: byId('talklabel'),
+    callBtn: byId('talkbar'),
+    callLabel: byId('talklabel'),
     wave: byId('wave'),
     fileInput: byId('file', HTMLInputElement),
     attachPrev: byId('attachPrev'),

@@ -15,6 +15,7 @@ export function callStatusText(): HeadText {
   return starting ? { key: 'voicecall.starting' } : ''
 }
 
+/** The call button, which the call knows as `orb`. The orb itself is in `ui/orb`. */
 export function updateOrb(): void {
   const { orb, orbLabel, NCI } = deps
   const key = running ? 'talk.end' : starting ? 'talk.starting' : 'talk.start'

@@ -24,10 +24,10 @@ export {
 export { flushNativeTerminalDiagnostics, refreshMics }
 
 export function wire(): void {
-  const { composeEl, ta, orb, orbLabel, wave } = footer
+  const { composeEl, ta, callBtn, callLabel, wave } = footer
   const micSel = byId('mic', HTMLSelectElement)
-  initRecIndicator(wave, orb)
-  initCall({ composeEl, ta, orb, orbLabel, ensureSession, onMicInterrupted, NVC, NCI, CALLKA })
+  initRecIndicator(wave, callBtn)
+  initCall({ composeEl, ta, orb: callBtn, orbLabel: callLabel, ensureSession, onMicInterrupted, NVC, NCI, CALLKA })
   initCallMic({ micSel, nativeOwns: () => NVC.owns(), restartCall })
   updateOrb()
   onLangChange(() => {

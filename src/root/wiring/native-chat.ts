@@ -11,7 +11,7 @@ export { formFills, pickAttachments, sync } from '@/app/native-chat'
 export { fillNativeComposer } from '@/app/native-composer-menus'
 
 export function wire(): void {
-  const { composeEl, ta, orb, menu } = footer
+  const { composeEl, ta, callBtn, menu } = footer
   initNativeComposerMenus({ menu, plus: plusMenu })
-  install({ composeEl, ta, talkbar: orb, vtoggle: byId('vtoggle'), showConsent })
+  install({ composeEl, ta, talkbar: callBtn, vtoggle: byId('vtoggle'), showConsent })
 }

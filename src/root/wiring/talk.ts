@@ -10,15 +10,15 @@ import { footer } from '../footer'
 let awaited = false
 
 export function wireTalk(): void {
-  const { orb } = footer
+  const { callBtn } = footer
   // A double tap means the first one. The second would undo it, and could leave the microphone on after a hang-up.
-  orb.onclick = ({ detail }) => detail < 2 && (call.now ? call.now.toggleCall() : startOnArrival())
+  callBtn.onclick = ({ detail }) => detail < 2 && (call.now ? call.now.toggleCall() : startOnArrival())
 
   // The press shows at once, before its click. It stays only if a start has come of it.
-  const settle = () => awaited || callUnderWay() || orb.classList.remove('starting')
-  orb.onpointerdown = () => orb.classList.toggle('starting', !orb.classList.contains('live'))
-  orb.onpointerup = () => setTimeout(settle)
-  orb.onpointercancel = orb.onpointerleave = settle
+  const settle = () => awaited || callUnderWay() || callBtn.classList.remove('starting')
+  callBtn.onpointerdown = () => callBtn.classList.toggle('starting', !callBtn.classList.contains('live'))
+  callBtn.onpointerup = () => setTimeout(settle)
+  callBtn.onpointercancel = callBtn.onpointerleave = settle
 }
 
 function startOnArrival(): void {
@@ -35,8 +35,8 @@ function startOnArrival(): void {
 }
 
 function showAwaited(on: boolean): void {
-  const { orb, orbLabel } = footer
+  const { callBtn, callLabel } = footer
   awaited = on
-  orb.classList.toggle('starting', on)
-  orb.ariaLabel = orbLabel.textContent = t(on ? 'talk.starting' : 'talk.start')
+  callBtn.classList.toggle('starting', on)
+  callBtn.ariaLabel = callLabel.textContent = t(on ? 'talk.starting' : 'talk.start')
 }
