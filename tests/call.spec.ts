@@ -91,6 +91,40 @@ test('the header says that it listens for as long as somebody talks', async ({ d
   expect(await phone.page.evaluate('said')).not.toContain('')
 })
 
+test('a muted microphone cuts off no answer, however long, and hears the next sentence after it', async ({
+  device,
+  cloud,
+}) => {
+  cloud.script((turn) => turn.speak({ sentences: [{ text: 'A long story.', sound: level(0.3, 6000) }] }))
+  const phone = await caller(device)
+  const ear = await recordOutput(phone)
+  await phone.startCall()
+  await phone.mic.speak()
+  await cloud.until('stt')
+  await expect.poll(ear.sounding).toBe(true)
+  await phone.mic.mute()
+  await expect.poll(ear.heard).toEqual([[0.3, 6000]])
+  expect(await phone.label()).toBe('● End call (in call)')
+
+  await phone.mic.mute(false)
+  await phone.mic.speak()
+  await cloud.until('stt')
+})
+
+test('a headset that goes away in mid-sentence leaves the rest of it to the next microphone', async ({
+  device,
+  cloud,
+}) => {
+  const phone = await caller(device)
+  await phone.startCall()
+  const speech = phone.mic.speak(3)
+  await cloud.until('audio_start')
+  await phone.mic.unplug()
+  await speech
+  expect((await cloud.until('stt')).durSec).toBeGreaterThan(2 * SENTENCE_SEC)
+  expect([await phone.label(), await phone.mic.open()]).toEqual(['● End call (in call)', 1])
+})
+
 test('talking over a reply silences it, and a hang-up in mid-sentence sends nothing', async ({ device, cloud }) => {
   cloud.script((turn) => turn.speak({ sentences: [{ text: 'A long story.', sound: level(0.3, 100_000) }] }))
   const phone = await caller(device)
@@ -481,15 +515,19 @@ test('a call ends when the page hides, and when consent is withdrawn', async ({ 
 interface Trouble {
   name: string
   says: string
-  /** Brings it about, and gives the operation that ends it. */
-  before?(phone: Caller): Promise<() => Promise<unknown>>
+  /** Brings it about, and may give the operation that ends it. A refused microphone is granted again anyway. */
+  before?(phone: Caller): Promise<(() => Promise<unknown>) | undefined>
   during?(phone: Caller): Promise<unknown>
 }
 
-const refusing = (error: string) => async (phone: Caller) => {
-  await phone.mic.failWith(error)
-  return () => phone.mic.failWith('')
-}
+const refusing = (error: string) => (phone: Caller) => phone.mic.failWith(error)
+
+const losing =
+  (error: string) =>
+  async ({ mic }: Caller) => {
+    await mic.failWith(error)
+    await mic.unplug()
+  }
 
 const serving = (response: { status?: number; body?: string }) => async (phone: Caller) => {
   await phone.context.route('**/vendor/vad-*', (route) => route.fulfill(response))
@@ -501,7 +539,12 @@ test.for<Trouble>([
   { name: 'a refused permission', before: refusing('NotAllowedError'), says: 'Microphone not authorized' },
   { name: 'missing detector files', before: serving({ status: 404 }), says: 'VAD library not loaded' },
   { name: "a hotel's page in their place", before: serving({ body: '<h1>Hi</h1>' }), says: 'VAD library not loaded' },
-  { name: 'an unplugged device', during: ({ mic }) => mic.unplug(), says: 'Microphone interrupted by the system' },
+  {
+    name: 'the only microphone unplugged',
+    during: losing('NotFoundError'),
+    says: 'Microphone interrupted by the system',
+  },
+  { name: 'a permission withdrawn', during: losing('NotAllowedError'), says: 'Microphone not authorized' },
   { name: 'a phone call', during: ({ mic }) => mic.interrupt(), says: 'Microphone interrupted by the system' },
   {
     name: 'an insecure page',
@@ -524,6 +567,7 @@ test.for<Trouble>([
   await phone.expectIdle()
 
   await mend?.()
+  await phone.mic.failWith('')
   await phone.startCall()
   expect(await phone.page.textContent('#status-error')).not.toContain(says)
   await beginTalking(phone, cloud)

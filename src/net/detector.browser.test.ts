@@ -21,10 +21,11 @@ async function listen(more: Partial<DetectorOptions> = {}) {
   const buffer = await room.decodeAudioData(await (await fetch(speechUrl)).arrayBuffer())
   const tracks: MediaStreamTrack[] = []
   const events: string[] = []
-  const heard = { frames: 0 }
+  const heard = { frames: 0, refused: false }
   const { context } = wakeEar()
   const detector = createDetector({
     async getStream() {
+      if (heard.refused) throw new DOMException('', 'NotAllowedError')
       const microphone = new MediaStreamAudioDestinationNode(room)
       mix.connect(microphone)
       tracks.push(...microphone.stream.getTracks())
@@ -121,21 +122,35 @@ test('a start that got stuck, or a context that the phone has taken, does not ta
   }
 })
 
-test('a microphone without sound is lost after a while, though its track lives on', async () => {
-  const { tracks, events, microphones } = await listen()
-  const mute = (muted: boolean) => {
-    Object.defineProperty(tracks[0], 'muted', { value: muted, configurable: true })
-    tracks[0]?.dispatchEvent(new Event(muted ? 'mute' : 'unmute'))
+test('a muted microphone is kept for as long as the clock runs', async () => {
+  const { context, tracks, events, heard, microphones } = await listen()
+  const mute = () => {
+    Object.defineProperty(tracks[0], 'muted', { value: true, configurable: true })
+    tracks[0]?.dispatchEvent(new Event('mute'))
   }
+  await expect.poll(() => heard.frames).toBeGreaterThan(0)
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
-  mute(true)
-  mute(false)
+  mute()
+  const before = heard.frames
+  await vi.waitFor(() => expect(heard.frames).toBeGreaterThan(before))
   await vi.advanceTimersByTimeAsync(10_000)
   expect(events).toEqual([])
-  mute(true)
+
+  // As during a phone call.
+  Object.defineProperty(context, 'currentTime', { value: 1 })
+  mute()
   await vi.advanceTimersByTimeAsync(10_000)
-  expect([events, microphones()]).toEqual([['broken track'], ['ended']])
+  expect([events, microphones()]).toEqual([['broken context'], ['ended']])
+})
+
+test('a microphone that goes away is replaced, in the middle of a sentence too', async () => {
+  const { tracks, microphones, events, speak } = await listen()
+  speak()
+  await expect.poll(() => events).toEqual(['start'])
+  tracks[0]?.dispatchEvent(new Event('ended'))
+  await expect.poll(microphones).toEqual(['ended', 'live'])
+  await expect.poll(() => events).toEqual(['start', 'end'])
 })
 
 test('a microphone that arrives after the pause is closed at once', async () => {
@@ -151,7 +166,8 @@ test.each([
   ['track', 'suspended'],
   ['context', 'closed'],
 ])('it says once that it lost its %s, and leaves nothing open', async (what, state) => {
-  const { context, tracks, microphones, events } = await listen()
+  const { context, tracks, microphones, events, heard } = await listen()
+  heard.refused = true
   if (what === 'track') tracks[0]?.dispatchEvent(new Event('ended'))
   else await context.close()
   await expect.poll(() => [events, microphones(), context.state]).toEqual([[`broken ${what}`], ['ended'], state])

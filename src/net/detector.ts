@@ -3,6 +3,7 @@
  * Microphone → worklet (frames of 32 ms at 16 kHz) → worker (model and segments) → the callbacks below.
  */
 
+import { asRecord } from '@/util/read'
 import type { Heard } from '@/util/segmenter'
 import { sleep, within } from '@/util/wait'
 import { closeEar, type Ear, type EarParts, partsOf, restEar, wakeEar } from './detector/ear'
@@ -20,7 +21,7 @@ export interface DetectorOptions {
   onVADMisfire(): void
   onSpeechEnd(): unknown
   /** It hears no more, and has destroyed itself. */
-  onBroken(why: 'context' | 'worker' | 'track'): void
+  onBroken(why: 'context' | 'worker' | 'track', error?: unknown): void
 }
 
 export interface Detector {
@@ -39,6 +40,8 @@ interface Stretch {
 
 /** A change of headset halts the sound for a moment; what stays halted for this long has failed. */
 const RESUME_MS = 4000
+/** The system needs as much of that time to turn to another microphone. */
+const NEXT_MIC_MS = 500
 
 /** Call it inside the user's tap: only there does an iPhone let audio begin. */
 export function createDetector(options: DetectorOptions): Detector {
@@ -82,28 +85,52 @@ export function createDetector(options: DetectorOptions): Detector {
     framer.port.postMessage(null, [frames.port1])
     worker.postMessage(null, [frames.port2, verdicts.port1])
     verdicts.port2.onmessage = ({ data }: MessageEvent<Heard>) => deliver(data, ended)
-    const { context } = ear
-    const source = context.createMediaStreamSource(stream)
-    source.connect(framer)
     ended.addEventListener('abort', () => {
-      source.disconnect()
       framer.port.postMessage(null)
       verdicts.port2.close()
     })
-
-    const whileListening = { signal: ended }
+    const { context } = ear
     const checkContext = async () => (await runs(context)) || ended.aborted || breakDown('context')
-    context.addEventListener('statechange', () => void checkContext(), whileListening)
+    context.addEventListener('statechange', () => void checkContext(), { signal: ended })
+    plugIn(stream, framer, ended)
+  }
+
+  function plugIn(stream: MediaStream, framer: AudioWorkletNode, ended: AbortSignal): void {
+    const { context } = ear
+    const source = context.createMediaStreamSource(stream)
+    source.connect(framer)
+    ended.addEventListener('abort', () => source.disconnect())
     for (const track of stream.getTracks()) {
       if (track.readyState === 'ended') throw new Error('The microphone is gone')
-      track.addEventListener('ended', () => breakDown('track'), whileListening)
-      // Safari leaves the track alive when it takes the sound away.
-      const checkSound = async () => {
-        if (track.muted) await sleep(RESUME_MS)
-        if (track.muted && !ended.aborted) breakDown('track')
+      const changeOver = () => {
+        track.stop()
+        source.disconnect()
+        void changeMicrophone(framer, ended)
       }
-      track.addEventListener('mute', () => void checkSound(), whileListening)
-      void checkSound()
+      track.addEventListener('ended', changeOver, { signal: ended })
+      // A mute key leaves the clock running, and the call goes on. A phone call can halt it without another word.
+      const checkClock = async () => {
+        const mutedAt = context.currentTime
+        await sleep(RESUME_MS)
+        if (track.muted && context.currentTime === mutedAt && !ended.aborted) breakDown('context')
+      }
+      track.addEventListener('mute', () => void checkClock(), { signal: ended })
+    }
+  }
+
+  /** A headset that goes away leaves others behind. The sentence in progress continues with the next microphone. */
+  async function changeMicrophone(framer: AudioWorkletNode, ended: AbortSignal): Promise<void> {
+    for (let waitedMs = 0; !ended.aborted; waitedMs += NEXT_MIC_MS) {
+      try {
+        const stream = await openMicrophone(ended)
+        if (!ended.aborted) plugIn(stream, framer, ended)
+        return
+      } catch (error) {
+        // Whoever has just refused it is not asked again.
+        const isFinal = waitedMs >= RESUME_MS || asRecord(error).name === 'NotAllowedError'
+        if (isFinal && !ended.aborted) return breakDown('track', error)
+      }
+      await sleep(NEXT_MIC_MS)
     }
   }
 
@@ -137,11 +164,11 @@ export function createDetector(options: DetectorOptions): Detector {
     if (ear.onBroken === breakDown) restEar(ear)
   }
 
-  function breakDown(why: 'context' | 'worker' | 'track'): void {
+  function breakDown(why: 'context' | 'worker' | 'track', error?: unknown): void {
     if (destroyed) return
     destroy()
     if (why !== 'track') closeEar(ear)
-    options.onBroken(why)
+    options.onBroken(why, error)
   }
 
   function takeEar(): Ear {

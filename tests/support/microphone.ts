@@ -14,7 +14,7 @@ interface PageMicrophone {
   live(): MediaStreamTrack[]
   unplug(): void
   interrupt(): void
-  mute(): void
+  mute(on: boolean): void
   /** The name of the error that every request fails with, or the empty text. */
   failure: string
   /** The requests that wait for the user's answer, while the browser asks. */
@@ -49,12 +49,12 @@ export async function plugMicrophone({ page }: { page: Page }) {
     hum: (hz: number, seconds: number) => page.evaluate((tone) => microphone.hum(...tone), [hz, seconds] as const),
     /** How many streams the page holds open. */
     open: () => page.evaluate(() => microphone.live().length),
-    /** The device goes away under the streams that are open. */
+    /** The device goes away under the streams that are open. The next request gets another. */
     unplug: () => page.evaluate(() => microphone.unplug()),
-    /** The system takes the sound, as for a phone call, and leaves the streams open. */
+    /** The system takes the sound for a phone call. An iPhone leaves the streams open, but halts whatever hears them. */
     interrupt: () => page.evaluate(() => microphone.interrupt()),
-    /** From now on it puts out silence. */
-    mute: () => page.evaluate(() => microphone.mute()),
+    /** Its mute key: from now on it puts out silence, and says so. */
+    mute: (on = true) => page.evaluate((on) => microphone.mute(on), on),
     /** From now on a request fails with an error of this name; the empty text ends that. */
     failWith: (failure: string) => page.evaluate((failure) => void Object.assign(microphone, { failure }), failure),
     /** From now on a request waits, as it does while the browser asks for permission. */
@@ -70,7 +70,15 @@ function installMicrophone(wavInBase64: string): void {
   if (!navigator.mediaDevices) return
   const tracks: MediaStreamTrack[] = []
   let room: { ctx: AudioContext; air: GainNode; speech: Promise<AudioBuffer> } | undefined
+  const listeners = new Set<AudioContext>()
+  let muted = false
   let recordedSec = 0
+
+  const { createMediaStreamSource } = AudioContext.prototype
+  AudioContext.prototype.createMediaStreamSource = function (stream) {
+    listeners.add(this)
+    return createMediaStreamSource.call(this, stream)
+  }
 
   const { createScriptProcessor } = BaseAudioContext.prototype
   BaseAudioContext.prototype.createScriptProcessor = function (...sizes) {
@@ -120,8 +128,10 @@ function installMicrophone(wavInBase64: string): void {
       // A graph that runs costs a thread of its own.
       await ctx.suspend()
     },
-    mute() {
-      enterRoom().air.gain.value = 0
+    mute(on) {
+      muted = on
+      enterRoom().air.gain.value = on ? 0 : 1
+      for (const track of microphone.live()) track.dispatchEvent(new Event(on ? 'mute' : 'unmute'))
     },
     unplug() {
       for (const track of microphone.live()) {
@@ -134,6 +144,12 @@ function installMicrophone(wavInBase64: string): void {
         Object.defineProperty(track, 'muted', { value: true })
         track.dispatchEvent(new Event('mute'))
       }
+      for (const context of listeners) {
+        Object.defineProperty(context, 'state', { value: 'interrupted' })
+        context.resume = () => Promise.reject(new DOMException('', 'InvalidStateError'))
+        context.dispatchEvent(new Event('statechange'))
+      }
+      listeners.clear()
     },
   }
 
@@ -148,7 +164,10 @@ function installMicrophone(wavInBase64: string): void {
       const { ctx, air } = enterRoom()
       const plug = ctx.createMediaStreamDestination()
       air.connect(plug)
-      tracks.push(...plug.stream.getTracks())
+      for (const track of plug.stream.getTracks()) {
+        Object.defineProperty(track, 'muted', { get: () => muted, configurable: true })
+        tracks.push(track)
+      }
       return plug.stream
     },
   })

@@ -9,16 +9,18 @@ import { pushOrbAudio, setOrbState } from '@/ui/orb'
 import { recOff, recOn } from '@/ui/rec-indicator'
 import { SFX } from '@/ui/sfx'
 import { waitForVad, withTimeout } from '@/util/async-wait'
+import { startFailMessage } from '@/util/native-stop-reason'
+import { asRecord, asText } from '@/util/read'
 import { createTurnGroup, type TurnGroup } from '@/util/speech-onset'
 import { sendGroupEnd } from '@/util/voice-group-end'
 import { running, setCallThread, voiceStartGeneration } from '../call-state'
 import { callVadStream } from '../call-vad-stream'
 import { setStatus, showPhase, showThreadStatus, stillShowsPhase } from '../head-status'
-import { getMicStream, requireMicrophoneAccess } from '../mic'
+import { complainOfMic, getMicStream, requireMicrophoneAccess } from '../mic'
 import { aiIsSpeaking, interruptLiveSpeech } from '../playback'
 import { beginContinuousVoice, closeContinuousGroup } from '../voice-uplink'
 import { createDeafProbe } from './deafness'
-import { deps } from './deps'
+import { deps, micEnv } from './deps'
 import { CALLPTT } from './pickup'
 import { stopIfBlocked } from './stop'
 
@@ -70,7 +72,7 @@ export function openWebCall(generation: number): WebCall {
       capture.onSpeechStart()
       probe.cancel()
     },
-    onBroken: deps.onMicInterrupted,
+    onBroken: (_, error) => loseMic(error),
   })
 
   async function listen(): Promise<void> {
@@ -92,7 +94,7 @@ export function openWebCall(generation: number): WebCall {
   /** A hold then ends as "not ready". A call that is always on would only pretend to listen. */
   function micStaysOff(error: unknown): void {
     console.warn('[call]', error)
-    if (current() && !CALLPTT.isPtt()) deps.onMicInterrupted()
+    if (current() && !CALLPTT.isPtt()) loseMic(error)
   }
 
   function leaveContinuous(): void {
@@ -124,6 +126,14 @@ export function openWebCall(generation: number): WebCall {
 export function closeWebCall(): void {
   close?.()
   webCall = close = undefined
+}
+
+function loseMic(error: unknown): void {
+  deps.onMicInterrupted()
+  const name = asText(asRecord(error).name)
+  if (name !== 'NotAllowedError') return
+  const { key, vars, ms } = startFailMessage({ name, msg: '', env: micEnv(), nativeFail: null })
+  complainOfMic(t(key, vars), ms)
 }
 
 function captureInto(group: TurnGroup, generation: number, allowed: () => boolean) {
