@@ -1,6 +1,6 @@
 /** Each thread's settings as the cloud last sent them. They may come long before the thread is opened, so they are kept. */
 
-import { agentThread, uKey } from '@/util/brain-id'
+import { agentThread } from '@/util/brain-id'
 import { conversationTable } from '@/util/person-table'
 import type { Table } from '@/util/table'
 import { FRAME } from '@/wire/frames'
@@ -47,16 +47,16 @@ export const frames: FrameHandlers = {
  * since, so they confirm no pending change and choose no model.
  */
 export function replayBrainSettings(): void {
-  const kept = brainSettingsCache[uKey(activeBrain)]
+  const kept = brainSettingsCache[activeBrain]
   if (kept) showSettings(kept, false)
 }
 
 function applyBrainSettings(frame: Settings): void {
-  const thread = uKey(frame.brain || activeBrain)
+  const thread = frame.brain || activeBrain
   // A depth, or the receipt of one, counts whichever thread is open.
   deps.applyServerEffort(frame)
   if (frame.brain) brainSettingsCache[thread] = frame
-  if (thread !== uKey(activeBrain)) return
+  if (thread !== activeBrain) return
   showSettings(frame, true)
   if (typeof frame.model !== 'string') return
   deps.modelSelByBrain[thread] = frame.model.slice(0, MODEL_ID_MAX_CHARS)
@@ -71,7 +71,7 @@ function showSettings(frame: Settings, live: boolean): void {
 
 function applySlashCommands(frame: Down<'slash_commands'>): void {
   const thread = frame.agentId ? agentThread(frame.agentId) : frame.brain || activeBrain
-  deps.slashByBrain[uKey(thread)] = {
+  deps.slashByBrain[thread] = {
     items: frame.items ?? [],
     source: frame.source ?? '',
     loading: Boolean(frame.loading),

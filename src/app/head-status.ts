@@ -11,7 +11,7 @@ import { getOrbState, setOrbState, showTurn } from '@/ui/orb'
 import { chatOpen, currentTab } from '@/ui/tabnav'
 import { endThinking, resetTurnSeals, startThinking } from '@/ui/thinkline'
 import { dotted } from '@/util/agent-label'
-import { isAgentThread, isMasterId, sameThread } from '@/util/brain-id'
+import { isAgentThread } from '@/util/brain-id'
 import { agentRowOf, dashReceived } from '@/util/brain-name'
 import type { AgentStatus } from '@/util/busy-truth'
 import { fmtElapsed } from '@/util/format'
@@ -141,7 +141,7 @@ export function showThreadStatus(): void {
   const reply = activeBrain in replyingByBrain ? replyMeta[activeBrain] : undefined
   const phase = reply?.spoke ? 'speaking' : 'thinking'
   // Whoever comes back to a turn of their own believes in it for as long as if they had never left.
-  if (reply && !reply.spoke && isMasterId(activeBrain)) startThinking()
+  if (reply && !reply.spoke && activeBrain === 'assistant') startThinking()
   if (agent?.busy) setStatus(agent.activity || { key: PHASES.speaking })
   else setStatus(reply ? reply.activity || { key: PHASES[phase] } : deps.callStatusText())
   showTurn(reply ? (reply.reading ? 'reading' : phase) : '')
@@ -153,8 +153,8 @@ export function beginSpeak(thread: ThreadId): void {
   if (reply) reply.lastAt = Date.now()
   if (!reply || reply.spoke) return
   Object.assign(reply, { spoke: true, activity: '', reading: false })
-  if (isMasterId(thread)) endThinking()
-  if (!sameThread(thread, activeBrain)) return
+  if (thread === 'assistant') endThinking()
+  if (thread !== activeBrain) return
   showPhase('speaking')
 }
 

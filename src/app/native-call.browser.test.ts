@@ -22,7 +22,6 @@ import { nativeCallRunning, running, starting } from './call-state'
 import { setConn, setStatus, showThreadStatus } from './head-status'
 import * as NVC from './native-call'
 import { quiesceWebAudioForNative, SPK } from './playback'
-import { switchToBrain } from './thread'
 
 vi.mock('@/net/detector', () => ({ createDetector: vi.fn(), loadDetector: async () => {} }))
 vi.mock('@/net/url', { spy: true })
@@ -31,7 +30,6 @@ vi.mock('./account', { spy: true })
 vi.mock('./account/login-gate', { spy: true })
 vi.mock('./head-status', { spy: true })
 vi.mock('./playback', { spy: true })
-vi.mock('./thread', { spy: true })
 
 const nothing = () => {}
 const errorLine = h('div')
@@ -106,7 +104,7 @@ beforeEach(async () => {
   vi.mocked(blockIfNotLoggedIn).mockImplementation(() => !loginStands())
   vi.mocked(blockIfNoConsent).mockReturnValue(false)
   vi.mocked(quiesceWebAudioForNative).mockResolvedValue(true)
-  for (const draws of [enforceLoginGate, setConn, setStatus, showThreadStatus, switchToBrain])
+  for (const draws of [enforceLoginGate, setConn, setStatus, showThreadStatus])
     vi.mocked(draws).mockImplementation(nothing)
   vi.spyOn(SPK, 'hangup').mockReturnValue(0)
   await comeToRest()

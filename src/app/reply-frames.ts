@@ -6,7 +6,7 @@ import { toast } from '@/ui/notify'
 import { setOrbState } from '@/ui/orb'
 import { isStopped, syncSendMode } from '@/ui/reply-stop'
 import { endThinking, onThinking, startThinking } from '@/ui/thinkline'
-import { agentThread, brainOf, isMasterId, sameThread } from '@/util/brain-id'
+import { agentThread, brainOf } from '@/util/brain-id'
 import { isAssistantReply } from '@/util/hist-merge'
 import { armPending } from '@/util/pending'
 import type { ReplyBooks, ReplyMeta } from '@/util/reply-books'
@@ -65,7 +65,7 @@ export function endAnsweredTurns({ reconcile, brain = '', entries: told = [] }: 
   // A full history follows the replay of missed turns. It holds older answers too, so a turn must have spoken.
   const threads = reconcile ? [brain] : Object.keys(replyingByBrain).filter((thread) => replyMeta[thread]?.spoke)
   for (const thread of threads) {
-    const own = reconcile ? told : told.filter((entry) => sameThread(brainOf(entry), thread))
+    const own = reconcile ? told : told.filter((entry) => brainOf(entry) === thread)
     for (const [turn, open] of Object.entries(replyingByBrain[thread] ?? {})) {
       const line = open.replyTo ? own.findIndex(({ cmid }) => cmid === open.replyTo) : -1
       if (line < 0) continue
@@ -122,7 +122,7 @@ function onReplyStart({ brain, turn, replyTo }: Down<'reply_start'>): void {
   }
 
   if (!isOpen(thread)) return
-  if (isMasterId(thread)) startThinking()
+  if (thread === 'assistant') startThinking()
   else showPhase('thinking')
 }
 
@@ -131,7 +131,7 @@ function onReplyEnd({ brain, turn }: Down<'reply_end'>): void {
   const thread = brain || activeBrain
   deps.MF.ended(thread)
   armPending(`settle:${thread}`, SETTLE_MS, () => settle(thread))
-  if (isMasterId(thread)) endThinking(isNumbered(turn) ? turn : true)
+  if (thread === 'assistant') endThinking(isNumbered(turn) ? turn : true)
 
   const turns = replyingByBrain[thread] ?? table()
   for (const mark of isNumbered(turn) ? [turn] : Object.keys(turns)) {
@@ -142,7 +142,7 @@ function onReplyEnd({ brain, turn }: Down<'reply_end'>): void {
 }
 
 function endForeignTurn(thread: ThreadId): void {
-  if (isMasterId(thread)) endThinking()
+  if (thread === 'assistant') endThinking()
   if (deps.replyBooks.replyMeta[thread]) stopReplying(thread)
 }
 
@@ -195,7 +195,7 @@ function onTaskLog(frame: Down<'task_log'>): void {
   const { agentId = '', kind, text = '', turn } = frame
   deps.noteTaskLog(frame)
   noteSignOfLife(agentId === 'assistant' ? agentId : agentThread(agentId))
-  if (agentId !== 'assistant' || kind !== 'thinking' || !isMasterId(activeBrain)) return
+  if (agentId !== 'assistant' || kind !== 'thinking' || activeBrain !== 'assistant') return
   if (!deps.replyBooks.replyMeta[activeBrain]?.spoke) onThinking(text, turn)
 }
 
@@ -215,5 +215,5 @@ function isNumbered(turn: TurnId | undefined): turn is TurnId {
 }
 
 function isOpen(thread: ThreadId): boolean {
-  return sameThread(thread, activeBrain)
+  return thread === activeBrain
 }

@@ -2,6 +2,7 @@
 
 import { activeBrain } from '@/net/active-brain'
 import { initHistTools } from '@/ui/hist-tools'
+import { brainOf } from '@/util/brain-id'
 import { threadTitle } from '@/util/brain-name'
 import { onAccountChange } from './account'
 import { onChatShown } from './chat-shown'
@@ -16,7 +17,7 @@ import {
   renderThreadKeep,
 } from './thread/draw'
 import { shareUnseenMarks } from './thread/new-reply'
-import { dropDeleted, HS, histLineOf, loadHist } from './thread/store'
+import { dropDeleted, HS, loadHist } from './thread/store'
 
 export { activeBrain, setActiveBrain, uplinkBrain } from '@/net/active-brain'
 export { _net, currentThreadEntries, redrawEntries, renderThread, restoreHist, setEntryViews } from './thread/draw'
@@ -30,7 +31,6 @@ export {
   HKEY,
   HS,
   hist,
-  histLineOf,
   patchLocalVoice,
   persister,
   pushHist,
@@ -53,11 +53,11 @@ export function initThread(deps: ThreadDeps): void {
   initHistTools({
     ...deps.tools,
     sync: HS,
-    line: () => histLineOf(activeBrain),
+    line: () => activeBrain,
     list: currentThreadEntries,
     renderKeep: renderThreadKeep,
     renderAt: renderThreadAt,
     dropDeleted,
-    whoOf: ({ r, brain }) => (r === 'cc' ? threadTitle(histLineOf(brain)) : ''),
+    whoOf: (entry) => (entry.r === 'cc' ? threadTitle(brainOf(entry)) : ''),
   })
 }

@@ -1,6 +1,5 @@
 /** Which thread is open. Only `switchToBrain` and the identity wipe change it. */
 
-import { sameThread } from '@/util/brain-id'
 import type { ThreadId } from '@/wire/types'
 import { setPresenceThread } from './ws'
 
@@ -17,5 +16,5 @@ export function uplinkBrain(): ThreadId {
 }
 
 export function isOpenThread(thread: ThreadId): boolean {
-  return sameThread(thread, activeBrain)
+  return thread === activeBrain
 }

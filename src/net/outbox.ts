@@ -5,7 +5,6 @@
  */
 
 import { attempt } from '@/util/attempt'
-import { uKey } from '@/util/brain-id'
 import { urlTail } from '@/util/hist-entry'
 import { armPending } from '@/util/pending'
 import type { Down, ThreadId, WireEntry } from '@/wire/types'
@@ -105,7 +104,7 @@ export function outboxDrop(cmid: string): void {
 
 /** The person has cleared the thread. What has not arrived in it is taken back, and never goes out. */
 export function outboxWithdraw(thread: ThreadId): void {
-  for (const entry of inOrder().filter(({ brain }) => uKey(brain) === uKey(thread))) {
+  for (const entry of inOrder().filter(({ brain }) => brain === thread)) {
     box.remove(entry)
     attempt('outbox', () => box.kinds[entry.kind]?.withdrawn?.(entry))
   }

@@ -35,12 +35,11 @@ test.each([
   expect(quotaByBrain.assistant?.plan).toBe(plan)
 })
 
-test('a reset clears its thread once, under whichever id it comes', () => {
+test('a reset clears its thread once', () => {
   const cleared = vi.fn()
   onThreadCleared(cleared)
   const epochs = [0, -3, 1.5, 2 ** 53, 5, 5, 4]
-  expect(epochs.filter((epoch) => applyServerResetEpoch('orlavo', epoch))).toEqual([5])
-  expect(applyServerResetEpoch('assistant', 5)).toBe(false)
+  expect(epochs.filter((epoch) => applyServerResetEpoch('assistant', epoch))).toEqual([5])
   expect(cleared.mock.calls).toEqual([['assistant']])
 })
 

@@ -2,7 +2,7 @@
 
 import { agentLiveChanged, forgetAbsentAgents, reconcileDashRow } from '@/app/agents'
 import { noteSpeechPin, renderMasterBrain, sendUnsentLang } from '@/app/lang'
-import { activeBrain, clearBrainData, RESET_EPOCH_KEY, resetEpochByBrain, switchToBrain } from '@/app/thread'
+import { clearBrainData, RESET_EPOCH_KEY, resetEpochByBrain } from '@/app/thread'
 import { askNotifyOnce, resubscribePushOnce } from '@/app/web-push'
 import { local } from '@/net/storage'
 import { noteDashFrame } from '@/ui/dash-pull'
@@ -12,7 +12,6 @@ import { syncSendMode } from '@/ui/reply-stop'
 import { currentTab } from '@/ui/tabnav'
 import { agentRowsOf } from '@/util/agent-normalize'
 import { attempt } from '@/util/attempt'
-import { sameThread, uKey } from '@/util/brain-id'
 import { noteServerTs } from '@/util/server-clock'
 import type { AgentRow, Dashboard, McpEndpoint, ThreadId } from '@/wire/types'
 import { me, steer } from './blocks'
@@ -67,10 +66,9 @@ export function runDash(dash: Dashboard): void {
 /** Clears a thread that was reset, once: true when the epoch was new. An older one never clears newer content. */
 export function applyServerResetEpoch(thread: ThreadId | undefined, epoch: number | undefined): boolean {
   if (!thread || epoch === undefined || !Number.isSafeInteger(epoch)) return false
-  const key = uKey(thread)
-  if (epoch <= (resetEpochByBrain[key] ?? 0)) return false
-  clearBrainData(key)
-  resetEpochByBrain[key] = epoch
+  if (epoch <= (resetEpochByBrain[thread] ?? 0)) return false
+  clearBrainData(thread)
+  resetEpochByBrain[thread] = epoch
   local.setJson(RESET_EPOCH_KEY, resetEpochByBrain)
   return true
 }
@@ -101,9 +99,6 @@ function takeRoster(dash: Dashboard, rows: AgentRow[]): void {
     root.dashAgents = rows
     keepRoster(dash)
   }
-  // The thread block never leaves a thread that this device picked, and aligns only towards the cloud assistant's.
-  const reported = dash.activeAssistant || dash.activeBrain || ''
-  if (activeBrain !== 'assistant' && !sameThread(reported, activeBrain)) switchToBrain(reported)
   if (hasRoster(dash) || 'contacts' in dash) reopenLastThread()
 }
 

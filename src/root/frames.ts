@@ -3,10 +3,9 @@
 import { agentLiveChanged, applyAgentDone } from '@/app/agents'
 import { showThreadStatus } from '@/app/head-status'
 import { endCancelledTurn } from '@/app/reply-frames'
-import { activeBrain, clearBrainData, HS, switchToBrain } from '@/app/thread'
+import { activeBrain, clearBrainData, HS } from '@/app/thread'
 import { t } from '@/i18n'
 import { setError, toast } from '@/ui/notify'
-import { sameThread, uKey } from '@/util/brain-id'
 import { FRAME } from '@/wire/frames'
 import type { Down, FrameHandlers } from '@/wire/types'
 import { ownKey, steer, uplink, work } from './blocks'
@@ -20,7 +19,7 @@ const CATCHUP_MS = 4000
 export const frames: FrameHandlers = {
   [FRAME.DASHBOARD]: runDash,
   [FRAME.AGENT_DONE]: onAgentDone,
-  [FRAME.BRAIN_SWITCHED]: onBrainSwitched,
+  [FRAME.BRAIN_SWITCHED]: showThreadStatus,
   [FRAME.CLEAR_BRAIN]: onClearBrain,
   [FRAME.USAGE]: onUsage,
   [FRAME.MCP_ENDPOINTS]: ({ endpoints }) => takeMcpEndpoints(endpoints),
@@ -46,12 +45,6 @@ function onAgentDone(frame: Down<'agent_done'>): void {
   agentLiveChanged()
 }
 
-function onBrainSwitched({ brain }: Down<'brain_switched'>): void {
-  if (!brain) return
-  switchToBrain(brain, false)
-  showThreadStatus()
-}
-
 function onClearBrain({ brain, resetEpoch }: Down<'clear_brain'>): void {
   if (!brain) return
   if (Number.isSafeInteger(resetEpoch) && Number(resetEpoch) >= 1) applyServerResetEpoch(brain, resetEpoch)
@@ -61,8 +54,8 @@ function onClearBrain({ brain, resetEpoch }: Down<'clear_brain'>): void {
 
 function onUsage(frame: Down<'usage'>): void {
   const thread = frame.brain || activeBrain
-  usageByBrain[uKey(thread)] = frame
-  steer.now?.noteRingUsage(uKey(thread))
+  usageByBrain[thread] = frame
+  steer.now?.noteRingUsage(thread)
   ownKey.now?.noteByoUsage(frame)
-  if (sameThread(thread, activeBrain)) updateBrainModel()
+  if (thread === activeBrain) updateBrainModel()
 }

@@ -1,12 +1,12 @@
 /** Threads that open without a tap on the list: a notification's, the last one at start, the cloud assistant's. */
 
 import { loginStands } from '@/app/account'
-import { _net, activeBrain, hist, lastPickedThread, pickThreadLocal } from '@/app/thread'
+import { _net, activeBrain, lastPickedThread, pickThreadLocal } from '@/app/thread'
 import { wsSendConfirmed } from '@/net/ws'
 import { isTyping } from '@/ui/composer'
 import { taps } from '@/ui/lazy'
 import { chatOpen, currentTab } from '@/ui/tabnav'
-import { brainOf, isMasterId, sameThread, uKey } from '@/util/brain-id'
+import { isMasterId, uKey } from '@/util/brain-id'
 import { agentRowOf } from '@/util/brain-name'
 import { recordsIn } from '@/util/read'
 import { onWipe } from '@/util/wipe'
@@ -30,11 +30,6 @@ export function openNotifiedThread(linked: string): void {
   }
   reopenTried = true
   pickThreadLocal(thread)
-  if (!sameThread(activeBrain, thread)) {
-    const replies = hist.filter((entry) => entry.r === 'cc' && sameThread(brainOf(entry), thread))
-    _net.report('deeplink:wrong-thread', replies.length)
-    pickThreadLocal(thread)
-  }
   _net.audit('deeplink:open')
 }
 
@@ -64,7 +59,7 @@ export function reopenLastThread(): void {
   if (reopenTried || !loginStands()) return
   reopenTried = true
   const thread = lastPickedThread()
-  if (!thread || isMasterId(thread) || userHasBegun()) return
+  if (thread === 'assistant' || userHasBegun()) return
   const isMember = recordsIn(root.dash.contacts).some(({ id }) => id === thread)
   if (isMember || agentRowOf(thread)) pickThreadLocal(thread)
 }

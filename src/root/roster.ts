@@ -13,7 +13,7 @@ import {
   type RosterComputer,
 } from '@/util/agent-normalize'
 import { isUnavailable, normUnavailable, type Surface } from '@/util/agent-surfaces'
-import { agentIdOf, isAgentThread, uKey } from '@/util/brain-id'
+import { agentIdOf, isAgentThread } from '@/util/brain-id'
 import { akindOf } from '@/util/brain-name'
 import { asText } from '@/util/read'
 import type { ThreadId } from '@/wire/types'
@@ -52,9 +52,8 @@ export function loginRowOf(agentId: string): EngineRow | undefined {
 
 /** The model in force. That of an agent's last run is never passed off as its current one. */
 export function modelOf(thread: ThreadId): string {
-  const key = uKey(thread)
-  const unchosen = isAgentThread(key) ? modelDefByBrain[key] : usageByBrain[key]?.model
-  return modelSelByBrain[key]?.trim() || asText(unchosen).trim()
+  const unchosen = isAgentThread(thread) ? modelDefByBrain[thread] : usageByBrain[thread]?.model
+  return modelSelByBrain[thread]?.trim() || asText(unchosen).trim()
 }
 
 /** Only an agent whose engine has a model catalogue can be given another model. */
@@ -64,12 +63,12 @@ export function modelSwitchApplies(thread: ThreadId): boolean {
 
 /** The agent of that thread, or whoever does the open thread's thinking, has no true source for `surface`. */
 export function agentUnavailNow(surface: Surface, thread = effectiveBrainKey()): boolean {
-  return isUnavailable(normUnavailable(unavailByBrain[uKey(thread)]), surface)
+  return isUnavailable(normUnavailable(unavailByBrain[thread]), surface)
 }
 
 /** The thinking depths of the open thread itself, also while another does its thinking. */
 export function effortCapsNow() {
-  const effort = effortByBrain[uKey(activeBrain)]
+  const effort = effortByBrain[activeBrain]
   if (!effort) return null
   return {
     supported: effort.supported.slice(0, EFFORT_LEVELS_MAX).map(String),

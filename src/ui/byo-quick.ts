@@ -4,7 +4,6 @@ import './modelpick.css'
 import { t } from '@/i18n'
 import { activeBrain } from '@/net/active-brain'
 import { getBackend } from '@/net/backend'
-import { isMasterId } from '@/util/brain-id'
 import { armPending, clearPending } from '@/util/pending'
 import type { ByoModel } from '@/wire/types'
 import { type ByoPhase, type Choice, canSwitchNow, cloudKeySet, type KeyRecord, normByoModel } from './byo-connect'
@@ -63,7 +62,7 @@ export function initByoQuick(deps: ByoQuickDeps): () => void {
       provider,
       models,
       phase,
-      show: isMasterId(activeBrain) && inUse && models.length > 0,
+      show: activeBrain === 'assistant' && inUse && models.length > 0,
       // The person's pick shows while its receipt is awaited; else the cloud's word holds.
       sel: normByoModel(phase === 'sending' ? wished || byoKey?.model : byoKey?.model || wished),
       live: normByoModel(liveModel),

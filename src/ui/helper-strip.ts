@@ -5,7 +5,7 @@
 
 import { t } from '@/i18n'
 import { activeBrain } from '@/net/active-brain'
-import { agentIdOf, isMasterId } from '@/util/brain-id'
+import { agentIdOf } from '@/util/brain-id'
 import { onThreadCleared } from '@/util/thread-cleared'
 import { onWipe } from '@/util/wipe'
 import type { Down, HelperTask, ThreadId } from '@/wire/types'
@@ -103,7 +103,7 @@ function revealHelper(hid: string): void {
 
 /** The cloud assistant's own orders stand in the ledger under its thread's name. */
 function agentOfThread(): string {
-  return isMasterId(activeBrain) ? 'assistant' : agentIdOf(activeBrain)
+  return activeBrain === 'assistant' ? 'assistant' : agentIdOf(activeBrain)
 }
 
 function tasksOfThread(): HelperTask[] {

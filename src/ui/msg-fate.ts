@@ -4,7 +4,6 @@
  */
 
 import type { Wording } from '@/i18n'
-import { isMasterId, sameThread } from '@/util/brain-id'
 import { fateStep, isWaiting, legacyCount, type StepReceipt } from '@/util/fate-step'
 import type { Down, ThreadId } from '@/wire/types'
 import type { QueuedLine } from './composer'
@@ -66,7 +65,7 @@ export function createMsgFate({ logEl, onScreen, onAction, onEditOvertaken = () 
       console.warn(`[msg-fate] uncertain cmid=${entry.cmid.slice(0, 8)} screen=none`)
     }
     lines.update(entry, { state, why, brain: entry.brain || receipt.brain || '', unheard: false })
-    if (state === 'read' && isMasterId(entry.brain)) entry.lead ??= runningLine(entry.brain)
+    if (state === 'read' && entry.brain === 'assistant') entry.lead ??= runningLine(entry.brain)
     return { count: waiting }
   }
 
@@ -154,7 +153,7 @@ export function createMsgFate({ logEl, onScreen, onAction, onEditOvertaken = () 
   }
 
   function linesOf(thread: ThreadId): FateEntry[] {
-    return lines.all().filter(({ brain }) => brain !== '' && sameThread(brain, thread))
+    return lines.all().filter(({ brain }) => brain === thread)
   }
 
   function runningLine(thread: ThreadId): FateEntry | undefined {

@@ -4,7 +4,6 @@
  */
 
 import { t } from '@/i18n'
-import { sameThread } from '@/util/brain-id'
 import { rootTurn } from '@/util/turn-id'
 import { onWipe } from '@/util/wipe'
 import { FRAME } from '@/wire/frames'
@@ -104,13 +103,12 @@ export function admitReplyFrame(
   const turn = String(frame.turn ?? '')
   const thread = String(frame.brain || onScreen)
   // Turn numbers start again when the cloud restarts: this is a new turn under an old number.
-  if (frame.type === FRAME.REPLY_START)
-    stopped = stopped.filter((it) => it.root !== turn || !sameThread(it.thread, thread))
+  if (frame.type === FRAME.REPLY_START) stopped = stopped.filter((it) => it.root !== turn || it.thread !== thread)
   return !(STOPPED_TURN_FRAMES.has(frame.type) && isStopped(thread, turn))
 }
 
 export function isStopped(thread: ThreadId, turn: TurnId): boolean {
-  return stopped.some((it) => it.root === rootTurn(turn) && sameThread(it.thread, thread))
+  return stopped.some((it) => it.root === rootTurn(turn) && it.thread === thread)
 }
 
 /** Worked out anew each time, never read from the drawing. */

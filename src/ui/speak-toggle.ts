@@ -6,7 +6,6 @@
 import { t } from '@/i18n'
 import { activeBrain, isOpenThread } from '@/net/active-brain'
 import { wsSendConfirmed } from '@/net/ws'
-import { uKey } from '@/util/brain-id'
 import { brainNameOf } from '@/util/brain-name'
 import { watchIdentity } from '@/util/identity'
 import { within } from '@/util/wait'
@@ -59,7 +58,7 @@ export function initSpeakToggle(given: SpeakToggleDeps): void {
 }
 
 export function isSpeakOff(thread: ThreadId = activeBrain): boolean {
-  return offSet.has(uKey(thread))
+  return offSet.has(thread)
 }
 
 export function renderSpeakToggle(): void {
@@ -74,10 +73,9 @@ export function renderSpeakToggle(): void {
 /** Only a `live` frame settles a request: a kept one is older than the tap. */
 export function applySpeakSettings({ brain, speak }: Down<'brain_settings'>, live: boolean): void {
   if (!brain) return
-  const thread = uKey(brain)
   const on = speak !== false
-  note(thread, on)
-  if (live && pendingConfirm?.thread === thread) pendingConfirm.settle(pendingConfirm.on === on)
+  note(brain, on)
+  if (live && pendingConfirm?.thread === brain) pendingConfirm.settle(pendingConfirm.on === on)
   renderSpeakToggle()
 }
 
@@ -86,7 +84,7 @@ export function applySpeakSettings({ brain, speak }: Down<'brain_settings'>, liv
  * thread does it no harm.
  */
 export function applySpeakOff(threads: readonly ThreadId[] = []): void {
-  const off = new Set(threads.map(uKey))
+  const off = new Set(threads)
   for (const thread of [...offSet, ...off]) note(thread, !off.has(thread))
   renderSpeakToggle()
   const thread = silenced
@@ -106,10 +104,10 @@ export async function speakGateForCall(thread: ThreadId = activeBrain): Promise<
     const texts = { title: t('speak.call_title'), body: t('speak.call_body'), okLabel: t('speak.call_ok') }
     uiConfirm({ ...texts, onOk: () => answer(true), onDismiss: () => answer(false) })
   })
-  return agreed === true && (await request(uKey(thread), true)) && isOpenThread(thread)
+  return agreed === true && (await request(thread, true)) && isOpenThread(thread)
 }
 
-export async function toggleSpeak(thread = uKey(activeBrain)): Promise<void> {
+export async function toggleSpeak(thread = activeBrain): Promise<void> {
   const on = isSpeakOff(thread)
   if (!(await request(thread, on))) return
   if (!on && isOpenThread(thread)) deps.stopPlayback('speak_off')

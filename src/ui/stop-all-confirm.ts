@@ -1,7 +1,6 @@
 /** The cloud proposes to stop everything; a card in its assistant's thread lists what that is, and only a tap decides. */
 
 import { type MessageKey, t, type Vars } from '@/i18n'
-import { isMasterId } from '@/util/brain-id'
 import { serverNow } from '@/util/server-clock'
 import { onThreadCleared } from '@/util/thread-cleared'
 import { onWipe } from '@/util/wipe'
@@ -80,7 +79,7 @@ export function resetStopAllConfirm(): void {
 onWipe('stop keys of dispatched tasks', resetStopAllConfirm)
 
 onThreadCleared((thread) => {
-  if (!isMasterId(thread)) return
+  if (thread !== 'assistant') return
   for (const { el, state } of cards.values()) if (state === 'closed') leave(el)
 })
 

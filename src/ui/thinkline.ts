@@ -4,7 +4,6 @@
  */
 
 import type { MessageKey, Wording } from '@/i18n'
-import { isMasterId } from '@/util/brain-id'
 import { trimSet } from '@/util/misc'
 import { onThreadCleared } from '@/util/thread-cleared'
 import { rootTurn } from '@/util/turn-id'
@@ -99,7 +98,7 @@ export function resetThinkLine(): void {
   deps.el.replaceChildren()
 }
 onWipe('what the log has drawn', resetThinkLine)
-onThreadCleared((thread) => isMasterId(thread) && endThinking())
+onThreadCleared((thread) => thread === 'assistant' && endThinking())
 
 function lightUp(): void {
   lastAt = Date.now()

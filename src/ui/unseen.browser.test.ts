@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { brainOf } from '@/util/brain-id'
 import type { HistEntry } from '@/util/hist-entry'
 import { clearUnseen, freshReplyThreads, isUnseen, markUnseen, resetUnseen, unseenNoticeOnly } from './unseen'
 
@@ -6,12 +7,11 @@ const before: HistEntry[] = [
   { r: 'cc', seq: 130, ts: 1000 },
   { r: 'me', brain: 'agent:local', ts: 1000 },
 ]
-const threadOf = (entry: HistEntry) => entry.brain ?? ''
 const outcome = { seq: 140, kind: 'notice', pushWhat: 'done' } as const
 
 test.each<[Partial<HistEntry>[], string[], string[]]>([
   [[{ seq: 120, ts: 2000 }], [], []],
-  [[{ seq: 131, ts: 1, brain: 'master' }], ['assistant'], []],
+  [[{ seq: 131, ts: 1, brain: 'assistant' }], ['assistant'], []],
   [[{ ts: 1001 }], ['assistant'], []],
   [[{ seq: 500, ts: 999, brain: 'agent:local' }], [], []],
   [[{ seq: 1, brain: 'agent:new' }], ['agent:new'], []],
@@ -23,13 +23,13 @@ test.each<[Partial<HistEntry>[], string[], string[]]>([
 ])('%j is news for %j, a mere notice for %j', (landed, threads, notices) => {
   const noticeOnly = new Set<string>()
   const entries = landed.map((entry): HistEntry => ({ r: 'cc', ...entry }))
-  expect([freshReplyThreads(before, entries, threadOf, noticeOnly), [...noticeOnly]]).toEqual([threads, notices])
-  expect(freshReplyThreads([], entries, threadOf)).toEqual([])
+  expect([freshReplyThreads(before, entries, brainOf, noticeOnly), [...noticeOnly]]).toEqual([threads, notices])
+  expect(freshReplyThreads([], entries, brainOf)).toEqual([])
 })
 
 test('a mark rises from notice to reply, never falls, and is stored until it is cleared', () => {
-  expect([markUnseen('orlavo', true), unseenNoticeOnly('assistant')]).toEqual([true, true])
-  expect([markUnseen('assistant'), markUnseen('master', true)]).toEqual([true, false])
+  expect([markUnseen('assistant', true), unseenNoticeOnly('assistant')]).toEqual([true, true])
+  expect([markUnseen('assistant'), markUnseen('assistant', true)]).toEqual([true, false])
   markUnseen('agent:x', true)
   expect([clearUnseen('agent:x'), clearUnseen('constructor')]).toEqual([true, false])
   expect(localStorage.getItem('ew_unseen')).toBe('{"assistant":1}')

@@ -4,7 +4,6 @@
  */
 
 import { local } from '@/net/storage'
-import { isMasterId } from '@/util/brain-id'
 import type { HistEntry } from '@/util/hist-entry'
 import { histSeqOf } from '@/util/hist-merge'
 import { asRecord } from '@/util/read'
@@ -26,19 +25,18 @@ const NOTICE_ONLY = 'n'
 const marks = table(stored())
 
 export function isUnseen(thread: ThreadId): boolean {
-  return Boolean(marks[unseenKey(thread)])
+  return Boolean(marks[thread])
 }
 
 export function unseenNoticeOnly(thread: ThreadId): boolean {
-  return marks[unseenKey(thread)] === NOTICE_ONLY
+  return marks[thread] === NOTICE_ONLY
 }
 
 /** True when the thread's row must change. A reply's mark is never lowered. */
 export function markUnseen(thread: ThreadId, noticeOnly = false): boolean {
-  const key = unseenKey(thread)
   const wanted = noticeOnly ? NOTICE_ONLY : REPLY
-  if (marks[key] === REPLY || marks[key] === wanted) return false
-  marks[key] = wanted
+  if (marks[thread] === REPLY || marks[thread] === wanted) return false
+  marks[thread] = wanted
   local.setJson(UNSEEN_KEY, marks)
   return true
 }
@@ -46,7 +44,7 @@ export function markUnseen(thread: ThreadId, noticeOnly = false): boolean {
 /** True when there was a mark. */
 export function clearUnseen(thread: ThreadId): boolean {
   if (!isUnseen(thread)) return false
-  delete marks[unseenKey(thread)]
+  delete marks[thread]
   local.setJson(UNSEEN_KEY, marks)
   return true
 }
@@ -80,11 +78,10 @@ export function freshReplyThreads(
 ): ThreadId[] {
   const news = landed.filter(isNews)
   if (before.length === 0 || news.length === 0) return []
-  const keyOf = (entry: HistEntry) => unseenKey(threadOf(entry))
-  const newest = newestPerThread(before, keyOf)
-  const fresh = news.filter((entry) => isNewer(entry, newest.get(keyOf(entry))))
-  const threads = [...new Set(fresh.map(keyOf))]
-  const answered = new Set(fresh.filter((entry) => entry.kind !== 'notice').map(keyOf))
+  const newest = newestPerThread(before, threadOf)
+  const fresh = news.filter((entry) => isNewer(entry, newest.get(threadOf(entry))))
+  const threads = [...new Set(fresh.map(threadOf))]
+  const answered = new Set(fresh.filter((entry) => entry.kind !== 'notice').map(threadOf))
   for (const thread of threads) if (!answered.has(thread)) noticeOnly?.add(thread)
   return threads
 }
@@ -93,22 +90,18 @@ function stored(): Record<string, unknown> {
   return asRecord(local.getJson(UNSEEN_KEY))
 }
 
-function unseenKey(thread: ThreadId): string {
-  return !thread || isMasterId(thread) ? 'assistant' : thread
-}
-
 /** A finished reply, or a notice that reports how background work ended. */
 export function isNews(entry: HistEntry): boolean {
   if (entry.r !== 'cc' || entry.interim) return false
   return entry.kind !== 'notice' || Boolean(entry.pushWhat || entry.proactive)
 }
 
-function newestPerThread(entries: readonly HistEntry[], keyOf: (entry: HistEntry) => string): Map<string, Newest> {
+function newestPerThread(entries: readonly HistEntry[], threadOf: (entry: HistEntry) => string): Map<string, Newest> {
   const newest = new Map<string, Newest>()
   for (const entry of entries) {
-    const key = keyOf(entry)
-    const { seq = 0, ts = 0 } = newest.get(key) ?? {}
-    newest.set(key, { seq: Math.max(seq, histSeqOf(entry)), ts: Math.max(ts, entry.ts || 0) })
+    const thread = threadOf(entry)
+    const { seq = 0, ts = 0 } = newest.get(thread) ?? {}
+    newest.set(thread, { seq: Math.max(seq, histSeqOf(entry)), ts: Math.max(ts, entry.ts || 0) })
   }
   return newest
 }

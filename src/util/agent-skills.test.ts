@@ -28,7 +28,7 @@ test('an alias is found in any case', () => {
 
 test("the user's own endpoints and mail are connectors of the cloud assistant alone", () => {
   const dash: Partial<Dashboard> = { mcpEndpoints: [{ name: 'Wiki' }], gmail: { connected: true, account: 'a@b.c' } }
-  expect(readAgentSkills(dash, 'master').connectors).toMatchObject([
+  expect(readAgentSkills(dash, 'assistant').connectors).toMatchObject([
     { name: 'Wiki', kind: 'tool', connector: true },
     { name: 'Gmail', description: 'a@b.c' },
   ])

@@ -1,7 +1,7 @@
 /** What a thread's assistant offers after a slash: its skills, its connector's commands, and the tools it can reach. */
 
 import type { Dashboard, ThreadId } from '@/wire/types'
-import { agentIdOf, isMasterId } from './brain-id'
+import { agentIdOf } from './brain-id'
 import { asList, asRecord, asText, isRecord } from './read'
 
 export interface SkillEntry {
@@ -37,7 +37,7 @@ export function readAgentSkills(
   commands?: { items?: unknown; loading?: boolean },
   gmailLabel = 'Gmail',
 ): AgentSkills {
-  const isMaster = isMasterId(thread)
+  const isMaster = thread === 'assistant'
   const row = asRecord(isMaster ? dash.master : rowOf(dash, thread))
   const catalogue = Array.isArray(row.skills) ? row : asRecord(row.skills)
   const refused = catalogue.available === false

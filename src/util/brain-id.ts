@@ -1,4 +1,7 @@
-/** Which thread an id names. The cloud assistant's arrives under several, and must never be split by them. */
+/**
+ * Which thread an id names. The cloud assistant's arrives under several. They are folded where ids come in: with a
+ * frame, a link, the shell or from storage. Behind that, one thread has one name, and `===` tells.
+ */
 
 import type { Dashboard, ThreadId } from '@/wire/types'
 
@@ -16,16 +19,12 @@ export function isMasterId(id: ThreadId | null | undefined): boolean {
   return !!id && (MASTER_IDS.has(id) || id === getDash().master?.id)
 }
 
-/** The thread's key in every table, the same as the cloud's own. */
+/** For an id from outside: the thread's one name here, the same as the cloud's own. */
 export function uKey(id: ThreadId | null | undefined): ThreadId {
   return !id || isMasterId(id) ? 'assistant' : id
 }
 
-export function sameThread(a: ThreadId | null | undefined, b: ThreadId | null | undefined): boolean {
-  return a === b || (isMasterId(a) && isMasterId(b))
-}
-
-/** Entries from before there were threads belong to the cloud assistant. Aliases are not folded. */
+/** Entries from before there were threads belong to the cloud assistant. */
 export function brainOf(entry: { brain?: ThreadId }): ThreadId {
   return entry.brain || 'assistant'
 }

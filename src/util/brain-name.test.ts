@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { setCurLang } from '@/i18n'
 import type { Dashboard } from '@/wire/types'
-import { initBrainId, sameThread, uKey } from './brain-id'
+import { initBrainId, uKey } from './brain-id'
 import { brainNameOf, figuresRowOf, initBrainName } from './brain-name'
 import { engName } from './eng-name'
 
@@ -23,14 +23,13 @@ test.each([
   ['agent:gone', 'agent:gone', 'computer'],
   ['agent:', 'agent:', 'computer'],
 ])('"%s" is filed under %s and called %s', (thread, key, name) => {
-  expect([uKey(thread), brainNameOf(thread)]).toEqual([key, name])
+  expect([uKey(thread), brainNameOf(uKey(thread))]).toEqual([key, name])
 })
 
 test("the dashboard's id for the cloud assistant counts only while that dashboard does", () => {
-  expect(sameThread('m7', 'master')).toBe(true)
+  expect(uKey('m7')).toBe('assistant')
   dash = {}
-  expect(sameThread('m7', 'master')).toBe(false)
-  expect(sameThread('', 'assistant')).toBe(false)
+  expect(uKey('m7')).toBe('m7')
 })
 
 test('an engine backend that we do not know goes by its type', () => {

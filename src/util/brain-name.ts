@@ -3,7 +3,7 @@
 import { t } from '@/i18n'
 import type { AgentRow, Dashboard, ThreadId } from '@/wire/types'
 import { agentTitle, plainName } from './agent-label'
-import { agentIdOf, isAgentThread, isMasterId } from './brain-id'
+import { agentIdOf, isAgentThread } from './brain-id'
 import { asText, recordsIn } from './read'
 
 export interface BrainNameDeps {
@@ -31,7 +31,7 @@ export function masterName(): string {
 
 /** An agent that is gone is a nameless computer; its thread must never pass for the cloud assistant's. */
 export function brainNameOf(thread: ThreadId): string {
-  if (isMasterId(thread)) return masterName()
+  if (thread === 'assistant') return masterName()
   if (isAgentThread(thread)) return deps.getAgentName(agentIdOf(thread)) || t('agent.computer')
   const member = recordsIn(deps.getDash().contacts).find((contact) => contact.id === thread)
   return plainName(member?.name) || masterName()
@@ -44,7 +44,7 @@ export function threadTitle(thread: ThreadId): string {
 
 /** The engine kind as the roster has it; "assistant" for the cloud assistant, "" when it is not known. */
 export function akindOf(thread: ThreadId): string {
-  return isMasterId(thread) ? 'assistant' : asText(agentRowOf(thread)?.agentKind)
+  return thread === 'assistant' ? 'assistant' : asText(agentRowOf(thread)?.agentKind)
 }
 
 /** The dashboard's own row of the thread's agent. */

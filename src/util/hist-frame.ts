@@ -1,7 +1,7 @@
 /** Applies history frames to the device's own list, and keeps that list and the older caches within their bounds. */
 
 import { seqOf } from '@/viewcore/chat-list'
-import { bkOf, type FrameTicket, type HistFrame, type HistSync, ViewHistSync } from '@/viewcore/hist-sync'
+import { type FrameTicket, type HistFrame, type HistSync, ViewHistSync } from '@/viewcore/hist-sync'
 import type { RemovedEntry } from '@/wire/types'
 import type { HistEntry } from './hist-entry'
 import { type HistKey, type HistSweep, histOrder, type MergeResult, mergeHistory } from './hist-merge'
@@ -91,7 +91,7 @@ export function capHist(hist: HistEntry[], sync: HistSync, viewing?: Viewing): H
 }
 
 export function lineView(sync: HistSync, hist: readonly HistEntry[], thread: string): HistEntry[] {
-  return sync.view(bkOf(thread), hist)
+  return sync.view(thread, hist)
 }
 
 /** Cuts each cache to half of what it may hold, so that it need not be done again for the next entry. */

@@ -1,6 +1,6 @@
 /** What makes a live entry and the server's copy of it candidates for each other. */
 
-import { uKey } from './brain-id'
+import { brainOf } from './brain-id'
 import { entryUrls, type HistEntry, trimmedText, urlTail } from './hist-entry'
 import { sameSpeaker } from './hist-merge'
 import { textAsServerKeeps } from './kept-text'
@@ -10,7 +10,7 @@ import { textAsServerKeeps } from './kept-text'
  * neither caption nor kind: the server moves the one, and each end derives the other by itself.
  */
 export function histKey(entry: HistEntry): string {
-  const speaker = `${uKey(entry.brain)}|${entry.r ?? ''}`
+  const speaker = `${brainOf(entry)}|${entry.r ?? ''}`
   const [first] = entryUrls(entry)
   if (first === undefined) {
     const text = trimmedText(entry)

@@ -73,10 +73,10 @@ test.for<[string, HistEntry[], unknown[], HistEntry[], number]>([
     0,
   ],
   [
-    'the old names of the assistant are one thread, an agent is another',
-    [me('a', pending({ brain: 'agent:x' })), me('a', pending({ brain: 'master' }))].reverse(),
+    "an entry without a thread is the assistant's, and an agent has another",
+    [me('a', pending({ brain: 'agent:x' })), me('a', pending({ brain: 'assistant' }))].reverse(),
     [me('a', no(1))],
-    [me('a', no(1, { brain: 'master' })), me('a', pending({ brain: 'agent:x' }))],
+    [me('a', no(1, { brain: 'assistant' })), me('a', pending({ brain: 'agent:x' }))],
     0,
   ],
   [

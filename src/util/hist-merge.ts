@@ -6,7 +6,7 @@
  */
 
 import { compare, idOf, isMediaKind, seqOf, timeOf } from '@/viewcore/chat-list'
-import { brainOf, sameThread } from './brain-id'
+import { brainOf } from './brain-id'
 import { entryUrls, type HistEntry, trimmedText } from './hist-entry'
 import { asList, asText, isRecord } from './read'
 import { claimReplyRid, compatibleReplyRid, replyRid } from './reply-rid'
@@ -149,7 +149,7 @@ export function stagedHistoryWriter(
 
 /** The same side of the same thread. */
 export function sameSpeaker(a: HistEntry, b: HistEntry): boolean {
-  return a.r === b.r && sameThread(brainOf(a), brainOf(b))
+  return a.r === b.r && brainOf(a) === brainOf(b)
 }
 
 /** An answer to the user, judged by what the cloud marked and never by its wording. */

@@ -1,7 +1,7 @@
 /** How the history is written for the device's storage when there is not room for all of it: its newest end. */
 
 import { compare, seqOf } from '@/viewcore/chat-list'
-import { brainOf, sameThread } from './brain-id'
+import { brainOf } from './brain-id'
 import type { HistEntry } from './hist-entry'
 
 /** No entry of the cloud's takes more than this part of the room, so that one very long reply does not crowd out the rest. */
@@ -36,7 +36,7 @@ export function withoutCut(hist: HistEntry[]): HistEntry[] {
   const cut = hist.filter((entry) => entry.cut)
   if (cut.length === 0) return hist
   const isBefore = (entry: HistEntry, end: HistEntry) =>
-    seqOf(entry) > 0 && sameThread(brainOf(entry), brainOf(end)) && compare(entry, end) <= 0
+    seqOf(entry) > 0 && brainOf(entry) === brainOf(end) && compare(entry, end) <= 0
   return hist.filter((entry) => !cut.some((end) => isBefore(entry, end)))
 }
 

@@ -12,7 +12,7 @@ const entry = (more: Partial<HistEntry> = {}): HistEntry => ({
 })
 
 test.each<[Partial<HistEntry>, boolean]>([
-  [{ brain: 'master' }, true],
+  [{ brain: 'assistant' }, true],
   [{ ts: 70_000 }, true],
   [{ ts: 400_000 }, true],
   [{ ts: 69_999 }, false],

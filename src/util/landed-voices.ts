@@ -1,7 +1,7 @@
 /** Which voice messages a history proves to have arrived, where its entries do not name them. In doubt, none. */
 
 import type { ThreadId } from '@/wire/types'
-import { brainOf, sameThread } from './brain-id'
+import { brainOf } from './brain-id'
 import type { HistEntry } from './hist-entry'
 
 export interface SentVoice {
@@ -31,7 +31,7 @@ export function landedVoices<Voice extends SentVoice>(sent: readonly Voice[], la
 
 function landedIsThisVoice(entry: HistEntry, { brain, at, durSec }: SentVoice): boolean {
   // An entry with an id has said whose it is.
-  if (entry.r !== 'me' || entry.kind !== 'voice' || entry.cmid || !sameThread(brainOf(entry), brain)) return false
+  if (entry.r !== 'me' || entry.kind !== 'voice' || entry.cmid || brainOf(entry) !== brain) return false
   if (!entry.ts || !entry.durSec || !durSec || Math.abs(entry.durSec - durSec) > DURATION_TOLERANCE_SEC) return false
   return entry.ts >= at - LANDS_BEFORE_MS && entry.ts <= at + LANDS_AFTER_MS
 }

@@ -11,7 +11,7 @@ const reply = { r: 'cc', text: 'yes', ts: NOW - MINUTE_MS }
 test.each<[string, Partial<HistEntry>, unknown[], boolean]>([
   ['missing from the history', {}, [reply], true],
   ['whose words stand only in another thread', {}, [{ ...reply, r: 'me', brain: 'agent:a' }], true],
-  ['whose words stand in its thread under another name', {}, [{ ...reply, r: 'me', brain: 'master' }], false],
+  ['whose words stand in its thread, which is named', {}, [{ ...reply, r: 'me', brain: 'assistant' }], false],
   ['that the cloud cut short', { text: LONG }, [{ ...reply, r: 'me', text: LONG.slice(0, 8000) }], false],
   ['sent on this connection', { ts: NOW }, [reply], false],
   ['from before what the history covers', { ts: NOW - 12 * MINUTE_MS }, [reply], false],
@@ -52,12 +52,7 @@ const TAKEN = NOW + SKEW_MS
 
 test.each<[string, Partial<HistEntry>, object, boolean]>([
   ['when the cloud took it', {}, { ts: TAKEN }, true],
-  [
-    'when the cloud took it, by an old name of its thread',
-    { brain: 'assistant' },
-    { ts: TAKEN, brain: 'master' },
-    true,
-  ],
+  ['when the cloud took it in its thread', {}, { ts: TAKEN, brain: 'assistant' }, true],
   ['when the cloud took another in another thread', {}, { ts: TAKEN, brain: 'agent:a' }, false],
   ['long before it was written', {}, { ts: TAKEN - MINUTE_MS }, false],
   ['after we had heard of it', {}, { ts: TAKEN + MINUTE_MS }, false],

@@ -5,7 +5,7 @@
 
 import { idOf, isMediaKind, timeOf } from '@/viewcore/chat-list'
 import type { RemovedEntry } from '@/wire/types'
-import { brainOf, isMasterId, sameThread } from './brain-id'
+import { brainOf } from './brain-id'
 import { type HistEntry, trimmedText, urlTail } from './hist-entry'
 import { histSeqOf } from './hist-merge'
 import { textAsServerKeeps } from './kept-text'
@@ -54,7 +54,7 @@ export function deletedUnnumbered(
       const { acked = 0, ts = 0 } = entry
       return (
         !deleted.includes(entry) &&
-        sameThread(brainOf(entry), brainOf(mark)) &&
+        brainOf(entry) === brainOf(mark) &&
         takenAt <= acked + CLOCK_ERROR_MS &&
         takenAt >= Math.max(ts, acked - ACK_DELAY_MS) - CLOCK_ERROR_MS
       )
@@ -78,6 +78,5 @@ function isLineOrFile({ kind = 'text' }: HistEntry): boolean {
 /** A file by where it lies, a line by its words in their thread. */
 function identity(entry: HistEntry): string {
   if (isMediaKind(entry.kind)) return urlTail(entry.url)
-  const thread = brainOf(entry)
-  return `${isMasterId(thread) ? 'assistant' : thread}|${textAsServerKeeps(trimmedText(entry))}`
+  return `${brainOf(entry)}|${textAsServerKeeps(trimmedText(entry))}`
 }

@@ -5,7 +5,7 @@ import { bindLiveReplyRid, persistLiveReplyRid, sameReplyRid } from './reply-rid
 const REPLY: HistEntry = { r: 'cc', rid: 'r1' }
 
 test.for<[Partial<HistEntry>, boolean]>([
-  [{ brain: 'orlavo' }, true],
+  [{ brain: 'assistant' }, true],
   [{ brain: 'agent:x' }, false],
   [{ interim: 1 }, false],
   [{ r: 'me' }, false],

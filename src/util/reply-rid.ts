@@ -1,6 +1,6 @@
 /** A reply reaches us twice, live and in the history. Its id, `rid`, says that the two are one. */
 
-import { brainOf, sameThread } from './brain-id'
+import { brainOf } from './brain-id'
 import type { HistEntry } from './hist-entry'
 import { asText } from './read'
 
@@ -14,7 +14,7 @@ export function replyRid(record: Identified): string {
 
 export function sameReplyRid(a: Reply, b: Reply): boolean {
   const rid = replyRid(a)
-  return rid !== '' && rid === replyRid(b) && a.r === 'cc' && b.r === 'cc' && sameThread(brainOf(a), brainOf(b))
+  return rid !== '' && rid === replyRid(b) && a.r === 'cc' && b.r === 'cc' && brainOf(a) === brainOf(b)
 }
 
 /** False only for two records that are known to be different replies. */

@@ -17,7 +17,6 @@ import {
 } from '@/ui/byo-connect'
 import { callOffForget, isForgotten } from '@/ui/byo-forget'
 import { toast } from '@/ui/notify'
-import { isMasterId } from '@/util/brain-id'
 import { armPending } from '@/util/pending'
 import { onWipe } from '@/util/wipe'
 import type { Down } from '@/wire/types'
@@ -109,7 +108,8 @@ export function noteRefusal(failMsg: string): void {
 }
 
 export function noteByoUsage({ brain, model = '' }: Partial<Down<'usage'>>): void {
-  if (storedChoice() && isMasterId(brain || activeBrain) && model.trim()) update({ liveModel: normByoModel(model) })
+  const isOurs = (brain || activeBrain) === 'assistant'
+  if (storedChoice() && isOurs && model.trim()) update({ liveModel: normByoModel(model) })
 }
 
 export function statusLine(): ByoLine {

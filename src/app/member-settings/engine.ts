@@ -9,7 +9,6 @@ import { secretField, textField } from '@/ui/fields'
 import { toast } from '@/ui/notify'
 import { createRefill } from '@/ui/refill'
 import { addSettingRow } from '@/ui/setting-rows'
-import { uKey } from '@/util/brain-id'
 import { engName } from '@/util/eng-name'
 import { onWipe } from '@/util/wipe'
 import { FRAME } from '@/wire/frames'
@@ -42,7 +41,7 @@ export function renderEngine(backend: MemberBackend): void {
 
 /** Neither a typed secret nor the record of one member follows to the next. */
 export function followEngineOfThread(): void {
-  curBackend = brainSettingsCache[uKey(activeBrain)]?.backend
+  curBackend = brainSettingsCache[activeBrain]?.backend
   panel?.startOver()
 }
 

@@ -15,7 +15,6 @@ import { tokenIdentity } from '@/util/token-identity'
 import { blockIfNoConsent, blockIfNotLoggedIn } from '../account'
 import { showAdoptedCall } from '../call'
 import { nativeCallRunning } from '../call-state'
-import { switchToBrain } from '../thread'
 import { listen } from './events'
 import {
   type Call,
@@ -93,7 +92,6 @@ async function adopt(): Promise<boolean | undefined> {
 
   const pickup = second.receipts.pickup || (local.get(PICKUP_RECEIPT_KEY) ?? '')
   claimed.receipts = { ...second.receipts, pickup }
-  switchToBrain(second.brain)
   showAdoptedCall(pickup)
   claimed.frames.hydrate([...first.frames, ...second.frames])
   applyNativeSnapshotState(claimed, second)

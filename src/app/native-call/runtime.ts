@@ -1,5 +1,6 @@
 /** Asking the shell's call runtime, and reading what it answers. */
 
+import { uKey } from '@/util/brain-id'
 import { askShell } from '@/util/native-shell'
 import { type Settled, settleWithin } from '@/util/native-start-clock'
 import { asList, asNumber, asRecord, asText, isRecord } from '@/util/read'
@@ -41,16 +42,21 @@ export function readSnapshot(answer: unknown) {
     runtimeId: asText(said._nativeRuntimeID),
     connected: said.connected === true,
     speaking: typeof said.speaking === 'boolean' ? said.speaking : said.state === 'speaking',
-    brain: asText(said.brain),
+    brain: threadIn(said.brain),
     frames: asList(said.frames).filter(isRecord),
     terminalDiagnostics: said.terminalDiagnostics,
     /** A feature counts by its receipt alone: every operation seems to exist, also on a shell that lacks it. */
     receipts: { pickup: asText(said.pickup), voiceRide: asText(said.voiceRide), replay: asText(said.replay) },
     pendingReset: {
       id: asText(said._nativeSessionResetPendingID),
-      brain: asText(said._nativeSessionResetPendingBrain),
+      brain: threadIn(said._nativeSessionResetPendingBrain),
     },
   }
+}
+
+/** "" when it names none. */
+function threadIn(value: unknown): string {
+  return asText(value) && uKey(asText(value))
 }
 
 /** A control frame counts as taken unless the answer is missing or says no. */

@@ -3,7 +3,7 @@
 import { logEl } from '@/ui/bubble'
 import { leave } from '@/ui/log-patch'
 import { voiceFactsOf } from '@/ui/voice-bubble'
-import { brainOf, sameThread } from '@/util/brain-id'
+import { brainOf } from '@/util/brain-id'
 import { entryUrls, type HistEntry, trimmedText, urlTail } from '@/util/hist-entry'
 import { joinText } from '@/util/other-thread-voice'
 import { compatibleReplyRid, sameReplyRid } from '@/util/reply-rid'
@@ -27,7 +27,7 @@ export function drawVoiceEntry(entry: HistEntry, had?: HTMLElement): HTMLElement
 /** By the reply's id, or by a file that both name. */
 export function isEntryOf(reply: Said, entry: HistEntry): boolean {
   if (entry === reply.historyEntry || sameReplyRid(reply, entry)) return true
-  if (entry.r !== 'cc' || !sameThread(brainOf(entry), reply.brain) || !compatibleReplyRid(reply, entry)) return false
+  if (entry.r !== 'cc' || brainOf(entry) !== reply.brain || !compatibleReplyRid(reply, entry)) return false
   const first = urlTail(reply.urls[0])
   return first !== '' && entryUrls(entry).some((url) => urlTail(url) === first)
 }

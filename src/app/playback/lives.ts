@@ -8,7 +8,6 @@ import { reside } from '@/ui/log-patch'
 import { SFX } from '@/ui/sfx'
 import { wakeSilencer } from '@/ui/silencer'
 import { audioBytes, capBytes } from '@/util/audio-cap'
-import { sameThread } from '@/util/brain-id'
 import type { HistEntry } from '@/util/hist-entry'
 import { onThreadCleared } from '@/util/thread-cleared'
 import { rootTurn } from '@/util/turn-id'
@@ -68,7 +67,7 @@ export function retireNativeLives(): void {
   retireGapLives(true)
 }
 
-onThreadCleared((thread) => retire(allLives().filter(({ brain }) => sameThread(brain, thread))))
+onThreadCleared((thread) => retire(allLives().filter(({ brain }) => brain === thread)))
 
 /** A filler is no part of the conversation: once it is over, it goes with the next change of the log. */
 export function dismissUnstored(): void {

@@ -9,7 +9,6 @@ import { outboxWithdraw } from '@/net/outbox'
 import { getTransportOwner, wsSendConfirmed } from '@/net/ws'
 import { uiConfirm } from '@/ui/confirm'
 import { setError, toast } from '@/ui/notify'
-import { sameThread } from '@/util/brain-id'
 import { brainNameOf } from '@/util/brain-name'
 import { watchIdentity } from '@/util/identity'
 import { within } from '@/util/wait'
@@ -66,7 +65,7 @@ export function onSessionReset({ brain = '', clientMessageId = '', resetEpoch = 
   // In this order: told first, the sync would record the epoch, and it would no longer look new.
   if (isNew) HS.clearLine(brain, resetEpoch)
   const ours = pendingResets.get(clientMessageId)
-  if (ours && sameThread(ours.thread, brain)) ours.settle(true)
+  if (ours && ours.thread === brain) ours.settle(true)
 }
 
 export function setNativeHydratedSessionReset({ id, brain }: { id: string; brain: ThreadId }): void {
@@ -137,5 +136,5 @@ function forgetConversation(thread: ThreadId): void {
 }
 
 function isResetPending(thread: ThreadId): boolean {
-  return [...pendingResets.values()].some((reset) => sameThread(reset.thread, thread))
+  return [...pendingResets.values()].some((reset) => reset.thread === thread)
 }

@@ -18,7 +18,6 @@ import {
 import type { MsgFate, QueueAction, QueueOpAnswer } from '@/ui/msg-fate'
 import { setError, toast } from '@/ui/notify'
 import { tellIfLost } from '@/ui/tell-if-lost'
-import { sameThread, uKey } from '@/util/brain-id'
 import { watchIdentity } from '@/util/identity'
 import { armPending, clearPending } from '@/util/pending'
 import type { ReplyBooks } from '@/util/reply-books'
@@ -45,7 +44,7 @@ let deps: QueueOpsDeps
 const awaited = new Map<string, { brain: ThreadId; words?: LentWords }>()
 
 onThreadCleared((thread) => {
-  for (const [cmid, { brain }] of awaited) if (uKey(brain) === thread) forget(cmid)
+  for (const [cmid, { brain }] of awaited) if (brain === thread) forget(cmid)
 })
 
 export function initQueueOps(given: QueueOpsDeps): void {
@@ -102,7 +101,7 @@ export function keepWordsInThread(): void {
 export function onQueueOpResult(answer: Down<'queue_op_result'>): void {
   const thread = answer.brain || activeBrain
   const text = conclude(answer, thread)
-  if (text && sameThread(thread, activeBrain)) toast(text, TOAST_MS)
+  if (text && thread === activeBrain) toast(text, TOAST_MS)
 }
 
 export function forgetQueueOps(): void {

@@ -23,7 +23,6 @@ import { inNextFrame } from '@/ui/frame'
 import { captureAnchor, lastWindow, notePinned, restoreAnchor, windowFrom } from '@/ui/hist-tools'
 import { isDrawn, markStale } from '@/ui/log-patch'
 import { chatHidden } from '@/ui/tabnav'
-import { isMasterId } from '@/util/brain-id'
 import type { HistEntry } from '@/util/hist-entry'
 import { lineView } from '@/util/hist-frame'
 import { inNativeShell } from '@/util/native-shell'
@@ -51,7 +50,7 @@ export const _net = makeScreenNet({
     return open
   },
   surface: () => (inNativeShell() ? 'ios' : 'phone'),
-  thread: () => (isMasterId(activeBrain) ? 'assistant' : 'agent'),
+  thread: () => (activeBrain === 'assistant' ? 'assistant' : 'agent'),
   ver: APPVER,
 })
 

@@ -6,7 +6,7 @@ import { announceReply } from '@/ui/bubble'
 import { onSyncChange } from '@/ui/hist-tools'
 import { endThinking } from '@/ui/thinkline'
 import { freshReplyThreads, isNews } from '@/ui/unseen'
-import { brainOf, sameThread } from '@/util/brain-id'
+import { brainOf } from '@/util/brain-id'
 import { type HistEntry, shownText } from '@/util/hist-entry'
 import { applyHistFrame, applyRemoved } from '@/util/hist-frame'
 import { histKey, histSweep } from '@/util/hist-key'
@@ -22,7 +22,6 @@ import { noteLive } from './live-order'
 import { noteNewReply } from './new-reply'
 import { setThreadSig } from './paint'
 import { HS, hist, inOpenThread, isReadingBack, saveHist, setHist } from './store'
-import { switchToBrain } from './switch'
 
 type HistoryFrame = Down<'history'>
 
@@ -43,7 +42,6 @@ export function setAuditAfterHistory(path: string): void {
 
 function onHistory(frame: HistoryFrame): void {
   const before = new Set(hist)
-  const openBefore = activeBrain
   const mark = _net.mark()
   // A history frame proves that the line works.
   _net.flush()
@@ -56,12 +54,13 @@ function onHistory(frame: HistoryFrame): void {
   if (frame.reconcile) for (const entry of news) if (!before.has(entry)) noteLive(entry)
   deps.onLanded(landed)
   void ackRenderedReplies(frame.entries)
-  if (!frame.reconcile) showFullFrame(frame)
-  else if (changed && sameThread(frame.brain, activeBrain)) showNews(news, landed, before)
+  // Also when the frame is another thread's: a reply may have landed here while the phone slept.
+  if (!frame.reconcile) renderThread()
+  else if (changed && frame.brain === activeBrain) showNews(news, landed, before)
   noteFreshReplies([...before], news)
   if (!frame.reconcile) seenUpTo = newestNumber(hist)
 
-  _net.afterMerge(pathOf(frame, openBefore), landed.filter(inOpenThread), mark)
+  _net.afterMerge(pathOf(frame), landed.filter(inOpenThread), mark)
   if (_auditAfterHistory) _net.audit(_auditAfterHistory)
   _auditAfterHistory = ''
   deps.afterHistoryFrame(frame, before)
@@ -84,12 +83,6 @@ function merge(frame: HistoryFrame) {
   return merged
 }
 
-function showFullFrame({ brain }: HistoryFrame): void {
-  if (brain && brain !== activeBrain) switchToBrain(brain, false)
-  // Also when the switch was refused: a reply may have landed here while the phone slept.
-  renderThread()
-}
-
 function showNews(news: HistEntry[], landed: HistEntry[], before: ReadonlySet<HistEntry>): void {
   const here = news.filter(inOpenThread)
   // The same frames bring lines from other devices and mere numbers; only a reply ends the thinking.
@@ -107,9 +100,8 @@ function noteFreshReplies(before: HistEntry[], landed: HistEntry[]): void {
 }
 
 /** Names the branch that a frame took, for the net's report. */
-function pathOf({ reconcile, brain }: HistoryFrame, openBefore: ThreadId): string {
-  const isOpen = sameThread(brain, activeBrain)
+function pathOf({ reconcile, brain }: HistoryFrame): string {
+  const isOpen = brain === activeBrain
   if (reconcile) return isOpen ? 'history:reconcile' : 'history:reconcile-other-brain'
-  if (!brain || brain === openBefore) return 'history:same-brain'
-  return isOpen ? 'history:switched' : 'history:kept-own-thread'
+  return !brain || isOpen ? 'history:same-brain' : 'history:kept-own-thread'
 }

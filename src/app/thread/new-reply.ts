@@ -7,7 +7,6 @@ import { toast } from '@/ui/notify'
 import { chatOpen } from '@/ui/tabnav'
 import { clearUnseen, markUnseen, onUnseenElsewhere } from '@/ui/unseen'
 import { attempt } from '@/util/attempt'
-import { sameThread, uKey } from '@/util/brain-id'
 import { threadTitle } from '@/util/brain-name'
 import { personTable } from '@/util/person-table'
 import type { ThreadId } from '@/wire/types'
@@ -30,11 +29,10 @@ export function shareUnseenMarks(): void {
 
 /** `appOnly`: nothing landed but notices of the app. */
 export function noteNewReply(thread: ThreadId, toastIt = false, appOnly = false): void {
-  if (chatOpen() && sameThread(thread, activeBrain)) return
+  if (chatOpen() && thread === activeBrain) return
   if (markUnseen(thread, appOnly)) attempt('thread', renderMyComputersEntry)
 
-  const key = uKey(thread)
-  if (!toastIt || !chatOpen() || Date.now() - (toastedAt[key] ?? 0) <= TOAST_GAP_MS) return
-  toastedAt[key] = Date.now()
+  if (!toastIt || !chatOpen() || Date.now() - (toastedAt[thread] ?? 0) <= TOAST_GAP_MS) return
+  toastedAt[thread] = Date.now()
   toast(t(appOnly ? 'list.new_notice' : 'list.new_reply', { name: threadTitle(thread) }), TOAST_MS)
 }

@@ -7,7 +7,7 @@ import { local } from '@/net/storage'
 import { scrollState } from '@/ui/bubble'
 import { onSyncChange } from '@/ui/hist-tools'
 import { chatOpen } from '@/ui/tabnav'
-import { brainOf, sameThread, uKey } from '@/util/brain-id'
+import { brainOf } from '@/util/brain-id'
 import { akindOf } from '@/util/brain-name'
 import { entriesIn, entryUrls, type HistEntry, urlTail } from '@/util/hist-entry'
 import { capHist, createHistSync, HIST_KEEP } from '@/util/hist-frame'
@@ -16,13 +16,10 @@ import { storedHist } from '@/util/hist-stored'
 import { clearTable, type Table, table } from '@/util/table'
 import { threadCleared } from '@/util/thread-cleared'
 import { onWipe } from '@/util/wipe'
-import { bkOf } from '@/viewcore/hist-sync'
 import type { ThreadId } from '@/wire/types'
 import { attachLifecycle, createHistPersist } from '../hist-persist'
 import { noteLive } from './live-order'
 import { setThreadSig } from './paint'
-
-export { bkOf as histLineOf }
 
 export const HKEY = 'tamsel_hist'
 export const RESET_EPOCH_KEY = 'tamsel_reset_epochs'
@@ -99,10 +96,10 @@ export function patchLocalVoice(thread: ThreadId, anchor: string, urls: string[]
 export function clearBrainData(thread: ThreadId, withUnsent = false): void {
   if (!thread) return
   const goes = (entry: HistEntry) => withUnsent || !isUnsent(entry)
-  if (dropEntries((entry) => sameThread(brainOf(entry), thread) && goes(entry))) saveHistNow()
+  if (dropEntries((entry) => brainOf(entry) === thread && goes(entry))) saveHistNow()
   // Live bubbles are in no signature: the emptied thread could look unchanged and leave them standing.
   if (isOpenThread(thread)) setThreadSig(null)
-  threadCleared(uKey(thread))
+  threadCleared(thread)
 }
 
 export function dropDeleted(): void {
@@ -111,7 +108,7 @@ export function dropDeleted(): void {
 
 /** Only a reader who has left the bottom needs more than the usual share of older entries. */
 export function isReadingBack(bk: string): boolean {
-  return chatOpen() && bk === bkOf(activeBrain) && scrollState().up
+  return chatOpen() && bk === activeBrain && scrollState().up
 }
 
 export function inOpenThread(entry: HistEntry): boolean {
@@ -146,7 +143,7 @@ function dropEntries(test: (entry: HistEntry) => boolean): boolean {
 function localVoiceAt(thread: ThreadId, path: string): HistEntry | undefined {
   if (!path) return undefined
   const replies = hist.filter((entry) => entry.r === 'cc' && entry.kind === 'voice')
-  return replies.findLast((entry) => sameThread(brainOf(entry), thread) && urlTail(entryUrls(entry)[0]) === path)
+  return replies.findLast((entry) => brainOf(entry) === thread && urlTail(entryUrls(entry)[0]) === path)
 }
 
 onWipe('local history', () => {

@@ -5,7 +5,7 @@ import { local } from '@/net/storage'
 import { goToChat } from '@/ui/tabnav'
 import { clearUnseen } from '@/ui/unseen'
 import { attempt } from '@/util/attempt'
-import { isMasterId } from '@/util/brain-id'
+import { uKey } from '@/util/brain-id'
 import type { ThreadId } from '@/wire/types'
 import { deps } from './deps'
 import { openAtBottom, paintOwed, renderThread } from './draw'
@@ -13,27 +13,23 @@ import { openAtBottom, paintOwed, renderThread } from './draw'
 const LAST_PICK_KEY = 'ew_thread'
 
 /** The user's own pick. It sends nothing: the account and its other devices are not concerned. */
-export function pickThreadLocal(picked: ThreadId): void {
-  const thread = picked || 'assistant'
+export function pickThreadLocal(thread: ThreadId): void {
   local.set(LAST_PICK_KEY, thread)
   clearUnseen(thread)
-  switchToBrain(thread, false, 'local')
+  switchToBrain(thread)
   goToChat()
   paintOwed()
 }
 
 /** The thread last picked on this device. Its agent may be gone by now: ask the roster before reopening it. */
 export function lastPickedThread(): ThreadId {
-  return local.get(LAST_PICK_KEY) || 'assistant'
+  return uKey(local.get(LAST_PICK_KEY))
 }
 
-/** Only the user (`src` "local") opens or leaves an agent's thread; the cloud can merely align the assistant's. */
-export function switchToBrain(id: ThreadId, _optimistic = false, src?: 'local'): void {
-  if (!id || (!src && !isMasterId(activeBrain))) return
-  const thread = src || isMasterId(id) ? id : 'assistant'
-  const changes = thread !== activeBrain
-  if (changes || src) openAtBottom()
-  if (changes) {
+/** Only the user does this: whatever the account's other devices show, the cloud moves nobody. */
+export function switchToBrain(thread: ThreadId): void {
+  openAtBottom()
+  if (thread !== activeBrain) {
     setActiveBrain(thread)
     runSteps(deps.onThreadChange, thread)
   }

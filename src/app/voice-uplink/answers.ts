@@ -5,7 +5,6 @@ import { outboxTranscribed } from '@/net/outbox'
 import { recVoiceDur } from '@/net/voice-meta'
 import type { MsgFate } from '@/ui/msg-fate'
 import { endThinking } from '@/ui/thinkline'
-import { isMasterId } from '@/util/brain-id'
 import type { HistEntry } from '@/util/hist-entry'
 import type { Down, ThreadId } from '@/wire/types'
 import { showThreadStatus } from '../head-status'
@@ -65,7 +64,7 @@ export function failPendingVoiceByErrorFrame({ clientMessageId = '' }: Down<'err
 }
 
 function expectNoTurn(thread: ThreadId): void {
-  if (isMasterId(thread)) endThinking()
+  if (thread === 'assistant') endThinking()
   if (isOpenThread(thread)) showThreadStatus()
 }
 

@@ -1,6 +1,7 @@
 /** The outbox in storage. All tabs share one document, so a write leaves the lines of the others where they are. */
 
 import { mayFail } from '@/util/attempt'
+import { uKey } from '@/util/brain-id'
 import { asList, asNumber, asRecord, asText, isRecord } from '@/util/read'
 import type { QuoteRef, Up } from '@/wire/types'
 import { local, mayWriteLocal } from '../storage'
@@ -72,7 +73,7 @@ function readEntry(value: unknown): StoredEntry {
     uid: asText(uid),
     tok: asText(tok),
     kind: kind === 'voice' || kind === 'file' ? kind : 'text',
-    brain: asText(brain),
+    brain: uKey(asText(brain)),
     payload: isTextFrame(payload) || isFileFrame(payload) ? payload : null,
     quote: isQuote(quote) ? quote : null,
     ts: asNumber(ts) ?? 0,

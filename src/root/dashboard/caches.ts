@@ -2,7 +2,7 @@
 
 import { MODEL_ID_MAX_CHARS } from '@/app/brain-settings'
 import { activeBrain } from '@/app/thread'
-import { agentThread, uKey } from '@/util/brain-id'
+import { agentThread } from '@/util/brain-id'
 import { asText, isRecord } from '@/util/read'
 import type { AgentRow, Dashboard, EngineQuota } from '@/wire/types'
 import { effortByBrain, modelDefByBrain, modelSelByBrain, quotaByBrain, unavailByBrain, usageByBrain } from '../state'
@@ -24,7 +24,7 @@ export function fileAgentRow(row: AgentRow): void {
 }
 
 export function fileAccountFigures(dash: Dashboard): void {
-  if (dash.usage) usageByBrain[uKey(dash.usage.brain || activeBrain)] = dash.usage
+  if (dash.usage) usageByBrain[dash.usage.brain || activeBrain] = dash.usage
   if ('quotaAccount' in dash || 'quota' in dash) quotaByBrain.assistant = accountQuota(dash)
 }
 

@@ -21,7 +21,6 @@ import { syncSendMode } from '@/ui/reply-stop'
 import { hasStaged, hasStagedAnywhere, initStaged, renderStaged } from '@/ui/staged'
 import { chatHidden } from '@/ui/tabnav'
 import { readAgentSkills } from '@/util/agent-skills'
-import { uKey } from '@/util/brain-id'
 import { urlTail } from '@/util/hist-entry'
 import { stagedHistoryWriter } from '@/util/hist-merge'
 import { onWipe } from '@/util/wipe'
@@ -104,5 +103,5 @@ function beginSend(thread: ThreadId): void {
 
 function getSkills() {
   const thread = uplinkBrain()
-  return readAgentSkills(root.dash, thread, slashByBrain[uKey(thread)], t('apis.gmail_label'))
+  return readAgentSkills(root.dash, thread, slashByBrain[thread], t('apis.gmail_label'))
 }

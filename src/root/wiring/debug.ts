@@ -8,13 +8,13 @@ import {
   HS,
   hist,
   persister,
+  renderThread,
   setActiveBrain,
   switchToBrain,
 } from '@/app/thread'
 import { getTransportOwner } from '@/net/ws'
 import { _histToolsProbe } from '@/ui/hist-tools/probe'
 import type { VoiceBubble } from '@/ui/voice-bubble'
-import type { ThreadId } from '@/wire/types'
 import { playback, uplink } from '../blocks'
 
 const ONE_SECOND = 16_000
@@ -25,8 +25,9 @@ export function wire(): void {
       return playback.now?.ccBubbles() ?? []
     },
     playUnreadChain: (from: VoiceBubble) => playback.now?.playUnreadChain(from),
-    switchBrain: (thread: ThreadId) => switchToBrain(thread),
-    switchLocal: (thread: ThreadId) => switchToBrain(thread, false, 'local'),
+    /** The cloud's word for what is open, which no screen follows. */
+    switchBrain: renderThread,
+    switchLocal: switchToBrain,
     curBrain: () => activeBrain,
     pushVoice,
     pendingVoiceSize: () => uplink.now?.pendingUserVoice.size ?? 0,

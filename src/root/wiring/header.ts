@@ -8,7 +8,7 @@ import { byId, setText } from '@/ui/dom'
 import { renderMyComputersEntry } from '@/ui/my-computers'
 import { initOrb, restOrb } from '@/ui/orb'
 import { initThinkLine, isThinking } from '@/ui/thinkline'
-import { agentIdOf, initBrainId, uKey } from '@/util/brain-id'
+import { agentIdOf, initBrainId } from '@/util/brain-id'
 import { initBrainName } from '@/util/brain-name'
 import { shouldClearStaleStatus } from '@/util/status-selfheal'
 import { aiIsSpeaking } from '../audio'
@@ -37,7 +37,7 @@ export function wireHeader(): void {
   })
   initThinkLine({ el: byId('thinkline'), setStatus, replaceStatus })
   byId('speaktoggle').onclick = () => {
-    const thread = uKey(activeBrain)
+    const thread = activeBrain
     voiceSettings.use(
       (block) => void block.toggleSpeak(thread),
       () => true,

@@ -20,7 +20,7 @@ import { checkAccount, initLoginStrip, renderLoginStrip } from '@/ui/login-strip
 import * as models from '@/ui/modelpick'
 import { toast } from '@/ui/notify'
 import { initUsageRing, refreshRing } from '@/ui/usage-ring'
-import { brainOf, sameThread, uKey } from '@/util/brain-id'
+import { brainOf } from '@/util/brain-id'
 import { agentRowOf, dashReceived } from '@/util/brain-name'
 import { applyServerEffort, initEffort, shownEffort, syncAssistantEffort } from '@/util/effort'
 import { inNativeShell } from '@/util/native-shell'
@@ -107,14 +107,14 @@ onWipe('header', redraw)
 
 function wireUsage(header: HTMLElement): void {
   const getDashAt = () => root.dashAt
-  const getQuota = () => quotaByBrain[uKey(topBarBrainKey())]
+  const getQuota = () => quotaByBrain[topBarBrainKey()]
   initUsageRing({
     bar: initQuota({ header, topBarBrainKey, getQuota, getDashAt, agentUnavailNow }),
     headRight: byId('hright'),
     getDashAt,
-    live: (thread) => usageByBrain[uKey(thread)],
+    live: (thread) => usageByBrain[thread],
     busy: (thread) => thread in replyBooks.replyingByBrain,
-    hasMsgs: (thread) => ViewCompact.talkedSince(hist, '', (entry) => sameThread(brainOf(entry), thread)),
+    hasMsgs: (thread) => ViewCompact.talkedSince(hist, '', (entry) => brainOf(entry) === thread),
     sendCompact: sendCompactLine,
   })
   // At home the bar speaks for the cloud assistant.
@@ -133,8 +133,8 @@ function wireSettings(): void {
   })
   initEffortMode({ agentUnavailNow })
   models.initModelPick({
-    getSelectedModel: () => modelSelByBrain[uKey(activeBrain)] ?? '',
-    getDefaultModel: () => modelDefByBrain[uKey(activeBrain)] ?? '',
+    getSelectedModel: () => modelSelByBrain[activeBrain] ?? '',
+    getDefaultModel: () => modelDefByBrain[activeBrain] ?? '',
     applies: () => modelSwitchApplies(activeBrain),
     onChange: drawSettings,
   })

@@ -8,7 +8,6 @@ import { byId, closestTo } from '@/ui/dom'
 import { bubbleOf } from '@/ui/hist-tools'
 import { initLinkOpen } from '@/ui/link-open'
 import { createMsgFate, type MsgFate } from '@/ui/msg-fate'
-import { sameThread } from '@/util/brain-id'
 import { onThreadCleared } from '@/util/thread-cleared'
 import { onWipe } from '@/util/wipe'
 import { playback, viewers } from '../blocks'
@@ -26,7 +25,7 @@ export function wireTranscript(): void {
   logEl.addEventListener('click', tapVoiceAgain)
   MF = createMsgFate({
     logEl,
-    onScreen: (thread) => sameThread(thread, activeBrain),
+    onScreen: (thread) => thread === activeBrain,
     onAction: onQueueAction,
     onEditOvertaken: endLateEdit,
   })

@@ -6,7 +6,6 @@ import { onLangChange } from '@/app/on-lang'
 import { byId } from '@/ui/dom'
 import { applySpeakOff, initSpeakToggle, renderSpeakToggle } from '@/ui/speak-toggle'
 import { applyVoiceByBrain, forgetVoice, initVoiceSelect, renderVoices } from '@/ui/voice-select'
-import { uKey } from '@/util/brain-id'
 import type { Dashboard } from '@/wire/types'
 import { stopPlayback } from '../audio'
 import { call } from '../blocks'
@@ -19,7 +18,7 @@ export function wire(): void {
   initSpeakToggle({
     headerKey: byId('speaktoggle'),
     voiceList: initVoiceSelect(),
-    callThread: () => (running && callThread ? uKey(callThread) : undefined),
+    callThread: () => (running && callThread) || undefined,
     hangup: () => void call.now?.hangUp(),
     stopPlayback,
   })

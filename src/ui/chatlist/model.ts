@@ -4,7 +4,7 @@ import { getCurLang, t } from '@/i18n'
 import { applyListKind, type FilterChip, filterOptions } from '@/util/agent-filter'
 import { folderOf, hasDupNames, rowWhere } from '@/util/agent-label'
 import type { RosterAgent, RosterComputer } from '@/util/agent-normalize'
-import { agentThread, sameThread } from '@/util/brain-id'
+import { agentThread } from '@/util/brain-id'
 import { masterName } from '@/util/brain-name'
 import { serverNow } from '@/util/server-clock'
 import type { ThreadId } from '@/wire/types'
@@ -105,7 +105,7 @@ export function listModel(facts: ListFacts, choices: ListChoices): ListModel {
       agentId: '',
       name: masterName(),
       kind: 'assistant',
-      active: sameThread('assistant', facts.activeBrain),
+      active: facts.activeBrain === 'assistant',
       fresh: freshMark('assistant'),
       state: { k: facts.line.state, text: facts.line.text || t('master.sub'), since: 0 },
       place: '',

@@ -109,7 +109,7 @@ export function cancelEditInComposer(): void {
  */
 export function composerFollowThread(): QueuedLine | undefined {
   readField()
-  const isLeft = shown !== uKey(activeBrain) || chatHidden()
+  const isLeft = shown !== activeBrain || chatHidden()
   const over = isLeft && edit && !changedWords(edit) ? edit.line : undefined
   if (over) delete heldIn(shown).edit
   showField()
@@ -174,7 +174,7 @@ export function keepForNextPage(): void {
   const words = table<string>()
   const edits: Edit[] = []
   const add = (thread: ThreadId, text: string) => {
-    words[uKey(thread)] = onOwnLines(words[uKey(thread)], text)
+    words[thread] = onOwnLines(words[thread], text)
   }
   for (const { thread, text, line } of lent) {
     if (line) edits.push({ line, words: text })
@@ -225,10 +225,11 @@ function takeKept([person, words, edits]: unknown[], resume: (line: QueuedLine) 
   for (const left of asList(edits)) {
     const { line, words } = asRecord(left)
     const { cmid, brain, text } = asRecord(line)
-    const its = heldIn(asText(brain))
+    const thread = uKey(asText(brain))
+    const its = heldIn(thread)
     if (its.edit) addDraft(its, asText(words))
     else {
-      its.edit = { line: { cmid: asText(cmid), brain: uKey(asText(brain)), text: asText(text) }, words: asText(words) }
+      its.edit = { line: { cmid: asText(cmid), brain: thread, text: asText(text) }, words: asText(words) }
       resume(its.edit.line)
     }
   }
@@ -244,9 +245,8 @@ function changeShelf(change: (shelf: Record<string, unknown>) => void): void {
 }
 
 function heldIn(thread: ThreadId): Held {
-  const key = uKey(thread)
-  held[key] ??= { draft: '' }
-  return held[key]
+  held[thread] ??= { draft: '' }
+  return held[thread]
 }
 
 function readField(): void {
@@ -261,7 +261,7 @@ function readField(): void {
 }
 
 function showField(): void {
-  shown = uKey(activeBrain)
+  shown = activeBrain
   const its = heldIn(shown)
   const before = edit
   edit = chatHidden() ? undefined : its.edit

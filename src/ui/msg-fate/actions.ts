@@ -1,7 +1,6 @@
 /** Recall, edit and send now, as the ledger sees them. A bubble changes only when the cloud has confirmed. */
 
 import { t } from '@/i18n'
-import { sameThread } from '@/util/brain-id'
 import { isWaiting } from '@/util/fate-step'
 import type { Down, ThreadId } from '@/wire/types'
 import { announce, rememberRawText } from '../bubble'
@@ -34,7 +33,7 @@ export function pressAction(lines: Lines, entry: FateEntry, action: QueueAction,
 
 /** An edit that is already on its way stays: only its answer closes it. */
 export function closeEdits(lines: Lines, thread: ThreadId): void {
-  const open = lines.all().filter((entry) => isBeingEdited(entry) && sameThread(entry.brain, thread))
+  const open = lines.all().filter((entry) => isBeingEdited(entry) && entry.brain === thread)
   for (const entry of open) lines.update(entry, { state: afterEdit(entry) })
 }
 

@@ -7,7 +7,7 @@ import { newClientMessageId } from '@/net/message-id'
 import { outboxAdd, outboxHasWaiting, outboxRelease, outboxTrack } from '@/net/outbox'
 import { type SentFile, type UploadedFile, type UploadOptions, uploadStagedItems } from '@/net/upload'
 import { deviceTz, getReadyState, wsSendConfirmed } from '@/net/ws'
-import { isAgentThread, sameThread } from '@/util/brain-id'
+import { isAgentThread } from '@/util/brain-id'
 import type { HistEntry } from '@/util/hist-entry'
 import { mediaKindOf, tooBigForUpload, UPLOAD_MAX_MB } from '@/util/upload-rules'
 import { FRAME } from '@/wire/frames'
@@ -80,7 +80,7 @@ export async function flushStaged(caption: string): Promise<boolean> {
 
 /** The person has cleared the thread. Files that have not left stay in its tray. */
 export function callOffUpload(thread: ThreadId): void {
-  if (!uploading || !sameThread(uploading.thread, thread)) return
+  if (!uploading || uploading.thread !== thread) return
   uploading.calledOff = true
   for (const request of uploading.requests) request.abort()
 }

@@ -3,7 +3,6 @@
 import { t } from '@/i18n'
 import { isOpenThread, uplinkBrain } from '@/net/active-brain'
 import { abortUploads } from '@/net/upload'
-import { uKey } from '@/util/brain-id'
 import { brainNameOf } from '@/util/brain-name'
 import { mediaKindOf, tooBigForUpload } from '@/util/upload-rules'
 import { onWipe } from '@/util/wipe'
@@ -64,7 +63,7 @@ export function initTray(given: TrayDeps): void {
 }
 
 export function trayOf(thread: ThreadId = uplinkBrain()): readonly StagedItem[] {
-  return trays.get(uKey(thread)) ?? []
+  return trays.get(thread) ?? []
 }
 
 export function hasStaged(thread?: ThreadId): boolean {
@@ -168,7 +167,7 @@ export function renderStaged(): void {
 }
 
 function setTray(thread: ThreadId, items: StagedItem[]): void {
-  trays.set(uKey(thread), items)
+  trays.set(thread, items)
   renderStaged()
 }
 
