@@ -8,9 +8,10 @@ import { activeBrain, frames as threadFrames } from '@/app/thread'
 import { absUrl } from '@/net/backend'
 import { bumpConnEpoch } from '@/net/conn-epoch'
 import { outboxNoteHistory, outboxOnReady } from '@/net/outbox'
-import { admitReplyFrame } from '@/ui/reply-stop'
+import { syncSendMode } from '@/ui/reply-stop'
 import { asText } from '@/util/read'
 import { readFrame } from '@/util/read-frame'
+import { admitReplyFrame } from '@/util/stopped-turns'
 import { FRAME } from '@/wire/frames'
 import type { Down, DownFrame, HandledName } from '@/wire/types'
 import { uplink } from './blocks'
@@ -43,6 +44,7 @@ export function onMsg({ data }: { data: unknown }, parsed?: DownFrame | null): v
 
 function handle(frame: DownFrame): void {
   if (hasHandler(frame) && admitReplyFrame(frame, activeBrain)) callHandler(frame)
+  syncSendMode()
 }
 
 function hasHandler(frame: DownFrame): frame is Down<HandledName> {

@@ -1,7 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { admitReplyFrame } from '@/util/stopped-turns'
+import { runWipeStep } from '@/util/wipe'
 import type { DownName } from '@/wire/types'
 import { h } from './dom'
-import { admitReplyFrame, initReplyStop, syncSendMode } from './reply-stop'
+import { initReplyStop, syncSendMode } from './reply-stop'
 
 const send = vi.fn(async () => true)
 const sendLine = vi.fn()
@@ -11,6 +13,7 @@ let key: HTMLElement
 
 beforeEach(() => {
   vi.resetAllMocks()
+  runWipeStep('turns and delivery ledger')
   ta = h('textarea')
   key = h('button', { onclick: sendLine })
   const no = () => false

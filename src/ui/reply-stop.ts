@@ -1,13 +1,10 @@
-/**
- * While a reply runs and there is nothing to send, the send key stops the reply. What is shown stays; what is still
- * on its way for the stopped turns is dropped, by turn number and never by time.
- */
+/** While a reply runs and there is nothing to send, the send key stops the reply. What is shown stays. */
 
 import { t } from '@/i18n'
-import { rootTurn } from '@/util/turn-id'
+import { noteStopped } from '@/util/stopped-turns'
 import { onWipe } from '@/util/wipe'
 import { FRAME } from '@/wire/frames'
-import type { DownName, ThreadId, TurnId, Up } from '@/wire/types'
+import type { ThreadId, TurnId, Up } from '@/wire/types'
 import { setTip } from './dom'
 import { setError } from './notify'
 import { tellIfLost } from './tell-if-lost'
@@ -27,40 +24,12 @@ export interface ReplyStopDeps {
   loginBlocked(): boolean
 }
 
-interface StoppedTurn {
-  thread: ThreadId
-  root: string
-}
-
-const STOPPED_MAX = 16
 const ERROR_MS = 4000
 
-/** `reply_end` is not among them: it must still end the turn. */
-const STOPPED_TURN_FRAMES: ReadonlySet<DownName> = new Set([
-  FRAME.CCTEXT,
-  FRAME.VOICE,
-  FRAME.VOICE_CHUNK,
-  FRAME.VOICE_PCM_BEGIN,
-  FRAME.VOICE_PCM,
-  FRAME.VOICE_PCM_END,
-  FRAME.VOICE_END,
-])
-
-/** After these the key may have to change. */
-const MODE_FRAMES: ReadonlySet<DownName> = new Set([
-  FRAME.REPLY_START,
-  FRAME.REPLY_END,
-  FRAME.BRAIN_SWITCHED,
-  FRAME.AGENT_STATUS,
-  FRAME.AGENT_DONE,
-])
-
 let deps: ReplyStopDeps | undefined
-let stopped: StoppedTurn[] = []
 
 export function initReplyStop(given: ReplyStopDeps): void {
   deps = given
-  stopped = []
   given.ta.addEventListener('input', syncSendMode)
   // On the way down, so that the key's own listener never takes a stop for a send.
   given.sendBtn.addEventListener(
@@ -86,30 +55,7 @@ export function syncSendMode(): void {
   key.closest('.compose')?.classList.toggle('replystop', stop)
 }
 
-/** The next person's turns are counted anew, and none of them was stopped. */
-function resetReplyStop(): void {
-  stopped = []
-  syncSendMode()
-}
-onWipe('turns and delivery ledger', resetReplyStop)
-
-/** Asked before every frame's handler: false for the words and sounds of a stopped turn. */
-export function admitReplyFrame(
-  frame: { type: DownName; brain?: unknown; turn?: unknown },
-  onScreen: ThreadId,
-): boolean {
-  if (MODE_FRAMES.has(frame.type)) queueMicrotask(syncSendMode)
-  if (stopped.length === 0) return true
-  const turn = String(frame.turn ?? '')
-  const thread = String(frame.brain || onScreen)
-  // Turn numbers start again when the cloud restarts: this is a new turn under an old number.
-  if (frame.type === FRAME.REPLY_START) stopped = stopped.filter((it) => it.root !== turn || it.thread !== thread)
-  return !(STOPPED_TURN_FRAMES.has(frame.type) && isStopped(thread, turn))
-}
-
-export function isStopped(thread: ThreadId, turn: TurnId): boolean {
-  return stopped.some((it) => it.root === rootTurn(turn) && it.thread === thread)
-}
+onWipe('turns and delivery ledger', syncSendMode)
 
 /** Worked out anew each time, never read from the drawing. */
 export function replyStopActive(): boolean {
@@ -121,10 +67,7 @@ export function replyStopActive(): boolean {
 export function stopReplyNow(): void {
   if (!deps || !replyStopActive() || deps.loginBlocked()) return
   const thread = deps.brain()
-  for (const turn of deps.turns(thread)) {
-    if (!isStopped(thread, turn)) stopped.push({ thread, root: rootTurn(turn) })
-  }
-  stopped = stopped.slice(-STOPPED_MAX)
+  noteStopped(thread, deps.turns(thread))
   deps.stopSound('reply_stop', true)
   void deps.send({ type: FRAME.BARGE_IN, brain: thread }).then((sent) => {
     if (sent) void tellIfLost()
