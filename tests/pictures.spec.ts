@@ -5,6 +5,8 @@ import type { Page } from 'playwright-core'
 import { chip, file, pick, picture } from './support/files'
 import { expect, test } from './support/journey'
 
+const [FILM, SOUND] = ['film', 'sound'].map((name) => readFileSync(new URL(`support/${name}.webm`, import.meta.url)))
+
 type Finger = [x: number, y: number]
 
 /** Its events carry their own times, so that a slow machine never turns a double tap into two taps. */
@@ -144,19 +146,58 @@ test('a late picture moves no reader, and is acknowledged only once it shows', a
   expect(Math.abs(Number(await room()) - onItsWay)).toBeLessThan(2)
 })
 
-test('a film plays in its bubble; one that is broken keeps its player', async ({ cloud, phone }) => {
-  cloud.show('assistant', file('broken.webm', 'video/webm'))
-  cloud.show('assistant', file('film.webm', 'video/webm', readFileSync(new URL('support/film.webm', import.meta.url))))
+test('a film plays in its bubble; one that the browser cannot play goes by its name, and can be saved', async ({
+  cloud,
+  phone,
+}) => {
+  const { page } = phone
+  const away = cloud.show('assistant', file('away.webm', 'video/webm', FILM)).url
+  const comeBack = cloud.faults.http(away, { status: 503 })
+  cloud.show('assistant', file('holiday.mov', 'video/quicktime'))
+  cloud.show('assistant', file('unseen.webm', 'video/webm', SOUND))
+  const source = cloud.show('agent:iris', file('vite.config.mts', 'video/mp2t', 'export default {}'))
+  const code = cloud.say('assistant', { kind: 'video', url: source.url, name: source.name, mime: source.mime })
+  cloud.show('assistant', file('film.webm', 'video/webm', FILM))
   await phone.open('assistant')
-  const players = phone.page.locator('.bubble video[controls][playsinline]')
-  await players.last().press('Space')
-  const states = (all: HTMLVideoElement[]) => all.map(({ error, ended, videoWidth }) => [!error, ended, videoWidth])
-  await expect
-    .poll(() => players.evaluateAll(states))
-    .toEqual([
-      [false, false, 0],
-      [true, true, 64],
-    ])
+  const player = (name: string) => page.locator(`.bubble video[controls][playsinline][aria-label="${name}"]`)
+  await player('film.webm').press('Space')
+  const state = ({ error, ended, videoWidth }: HTMLVideoElement) => [!error, ended, videoWidth]
+  await expect.poll(() => player('film.webm').evaluate(state)).toEqual([true, true, 64])
+  await player('unseen.webm').locator('+ .filechip', { hasText: 'unseen.webm' }).waitFor()
+
+  await phone.bubble('away.webm · Cannot fetch it right now.').waitFor()
+  comeBack()
+  cloud.faults.drop()
+  await player('away.webm').waitFor()
+
+  await chip(phone, 'holiday.mov').click()
+  const [download] = await Promise.all([page.waitForEvent('download'), page.click('.cosmosdoc-open.live')])
+  expect(download.suggestedFilename()).toBe('holiday.mov')
+  await page.keyboard.press('Escape')
+  await chip(phone, 'vite.config.mts').click()
+  await expect.poll(() => page.textContent('#cosmosdoc-text')).toBe('export default {}')
+  await expect.poll(() => code.delivered).toBe(true)
+})
+
+test('a few lines that draw a million shapes go by their name, and every other drawing shows', async ({
+  cloud,
+  phone,
+}) => {
+  const svg = (name: string, content: string) =>
+    file(`${name}.svg`, 'image/svg+xml', `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 9 9">${content}</svg>`)
+  const groups = Array.from({ length: 6 }, (_, at) => `<g id="g${at + 1}">${`<use href="#g${at}"/>`.repeat(10)}</g>`)
+  cloud.show('assistant', svg('endless', `<path id="g0" d="M1 1h1v1z"/>${groups.join('')}`))
+  cloud.show('assistant', svg('chart', '<path d="M1 1h1v1z"/>'.repeat(9000)))
+  for (const line of ['First', 'After a reload']) {
+    await phone.open('assistant')
+    await expect
+      .poll(() => phone.page.getByAltText('chart.svg').evaluate((img: HTMLImageElement) => img.naturalWidth))
+      .toBeGreaterThan(0)
+    await chip(phone, 'endless.svg').waitFor()
+    await phone.say(line)
+    await phone.bubble(`I got “${line}”`).waitFor()
+    await phone.reload()
+  }
 })
 
 test('a picture that does not show says why, and one that is there can be had; a receipt stands above its reply', async ({

@@ -2,14 +2,17 @@
 
 import { type MessageKey, t } from '@/i18n'
 import { connEpoch } from '@/net/conn-epoch'
-import { fetchMediaBytes, setMediaSrc } from '@/net/media-src'
+import { fetchMediaBytes, fetchMediaDoc, setMediaSrc } from '@/net/media-src'
 import { safeRelayUrl } from '@/net/relay-url'
+import { noteRendered } from '@/net/rendered-urls'
 import { fileTypeIcon } from '@/util/file-icon'
+import { fileOpenKind, trueMime } from '@/util/file-open-kind'
 import { entryUrls, type HistEntry } from '@/util/hist-entry'
 import { isSvgSrc } from '@/util/misc'
 import { onWipe } from '@/util/wipe'
 import { bubble, scrollBottomIfPinned } from './bubble'
 import { type Child, h } from './dom'
+import { isCheapToDraw } from './drawing'
 import { watchLateHeight } from './hist-tools'
 
 type Described = Pick<HistEntry, 'kind' | 'url' | 'name' | 'mime'>
@@ -21,7 +24,13 @@ let atHand: { url: string; el?: HTMLElement } | undefined
 /** Films that failed, the lines of pictures that nothing answered for, and the connection that stood then. */
 const unanswered = new Map<HTMLElement, { entry: HistEntry; epoch: number }>()
 
-onWipe('what the log has drawn', () => unanswered.clear())
+/** Drawings by their address: whether they can be shown without holding up the app. */
+const drawable = new Map<string, boolean>()
+
+onWipe('what the log has drawn', () => {
+  unanswered.clear()
+  drawable.clear()
+})
 
 export function mediaBubble(entry: HistEntry): HTMLElement {
   const el = bubble(entry.r === 'me' ? 'me' : 'cc')
@@ -76,27 +85,50 @@ export function fileLabel(name: string, mime = ''): Child[] {
 
 function attachment(entry: HistEntry): HTMLElement {
   const url = safeRelayUrl(entry.url || entryUrls(entry)[0])
-  if (entry.kind === 'file' || !url) return fileChip(entry, url)
+  const isCode = entry.kind === 'video' && fileOpenKind(entry.name, entry.mime) === 'text'
+  if (entry.kind === 'file' || isCode || !url || drawable.get(url) === false) return fileChip(entry, url)
   const showLink = (el: HTMLElement) => el.replaceWith(fileChip(entry, url))
   const el = atHand && atHand.url === entry.url ? atHand.el : undefined
   if (el) {
-    // One that this engine cannot draw has gone by its name from the start, or is about to.
-    if (!el.matches('.media')) return fileChip(entry, url)
-    if (entry.kind === 'image') el.addEventListener('error', () => showLink(el))
+    // One that this engine cannot show has gone by its name from the start, or is about to.
+    if (!el.matches('.media') || (el instanceof HTMLVideoElement && el.error)) return fileChip(entry, url)
+    el.addEventListener('error', () => showLink(el))
+    nameUnseen(el, entry, url)
     el.dataset.srcUrl = url
     return el
   }
   const media = mediaElement({ ...entry, url })
-  // What the assistant has only just sent keeps its link: it may be of a kind that this engine cannot draw.
+  // What the assistant has only just sent keeps its link: it may be of a kind that this engine cannot show.
   const justCame = entry.r !== 'me' && entry.seq === undefined
   media.addEventListener('error', () => {
-    if (entry.kind === 'video') unanswered.set(media, { entry, epoch: connEpoch })
+    const lostItsLine = media instanceof HTMLVideoElement && media.error?.code === MediaError.MEDIA_ERR_NETWORK
+    if (lostItsLine) unanswered.set(media, { entry, epoch: connEpoch })
     else if (justCame) showLink(media)
     else void deadMediaLine(media, url, entry)
   })
   markComing(media)
-  setMediaSrc(media, url)
+  nameUnseen(media, entry, url)
+  const isNewDrawing = media instanceof HTMLImageElement && media.matches('.isvg') && !drawable.has(url)
+  if (isNewDrawing) void showDrawing(media, url, showLink)
+  else setMediaSrc(media, url)
   return media
+}
+
+/** Of many a phone's films, an engine plays the sound alone. Their name stands below, from where they can be had. */
+function nameUnseen(film: HTMLElement, entry: HistEntry, url: string): void {
+  if (!(film instanceof HTMLVideoElement)) return
+  const look = () => film.videoWidth === 0 && film.after(fileChip(entry, url))
+  if (film.readyState > 0) queueMicrotask(look)
+  else film.addEventListener('loadedmetadata', look, { once: true })
+}
+
+async function showDrawing(img: HTMLImageElement, url: string, showLink: (el: HTMLElement) => void): Promise<void> {
+  const bytes = await fetchMediaDoc(url)
+  const isCheap = bytes instanceof Blob ? await isCheapToDraw(bytes) : undefined
+  if (isCheap !== undefined) drawable.set(url, isCheap)
+  if (isCheap) setMediaSrc(img, url)
+  else if (isCheap === false) showLink(img)
+  else img.dispatchEvent(new Event('error'))
 }
 
 /** Until its size is known, it shows that it is on its way; in the log it has its room, too. */
@@ -108,7 +140,10 @@ export function markComing(media: HTMLElement): void {
 }
 
 /** An address that was refused leaves the name without a link. */
-function fileChip({ name = '', mime = '' }: Described, url: string): HTMLElement {
+function fileChip({ name = '', ...entry }: Described, url: string): HTMLElement {
+  const mime = trueMime(name, entry.mime)
+  // Unlike a picture, a name is complete as it stands.
+  noteRendered(url)
   const link = { href: url || undefined, download: plainName(name) || 'file', target: '_blank' }
   return h('a', { class: 'filechip', 'data-mime': mime, ...link }, ...fileLabel(name || t('file.default'), mime))
 }
