@@ -1,5 +1,6 @@
 /** Watching an agent work, and answering it: steps, narration, diffs, questions, background tasks, stopping. */
 
+import type { Script } from '../cloud/turns'
 import { proposeStopAll } from '../cloud/work/stop-all'
 import { signIn } from './support/account'
 import { type Cloud, type Device, expect, stopClock, test } from './support/journey'
@@ -108,6 +109,42 @@ test('a reader who scrolled up stays where they are while an agent works below',
   await desktop.bubble('All is tidy now.').waitFor()
   expect([await place(), await textsOf(desktop, '.als')]).toEqual([before, []])
 })
+
+test.for(['asked', 'by itself'])(
+  'who reads what an agent writes ($0) keeps their line when it is complete',
+  async (how, { cloud, phone }) => {
+    const { page } = phone
+    cloud.freeze()
+    const early = cloud.me.clock.now()
+    for (let n = 1; n <= 20; n++) cloud.say('agent:atlas', { text: `Message ${n}.`, ts: early + n })
+    await watch(cloud, phone, 'agent:atlas')
+    const report = Array.from({ length: 60 }, (_, n) => `Line ${n} of the report tells what was found there.`).join(
+      '\n\n',
+    )
+    const write: Script = async (turn) => {
+      turn.use({ name: 'Bash', label: 'Running ls', input: { cmd: 'ls' } })
+      await turn.narrate(report, 6000)
+      turn.say(report)
+    }
+    if (how === 'asked') {
+      cloud.script(write)
+      await ask(cloud, phone, 'Report')
+    } else cloud.chore('agent:atlas', 'Report', write)
+    await cloud.skip(5700)
+    await page.locator('.als', { hasText: 'Line 50 of' }).waitFor()
+    await page.locator('.als').evaluate((words) => words.scrollIntoView({ block: 'end' }))
+    await page.locator('#log').evaluate((log) => log.scrollBy(0, -1500))
+    await page.locator('#jumpbtm.show').waitFor()
+    const place = () =>
+      page.getByText(/^Line 20 of/).evaluateAll((lines) => lines.map((line) => line.getBoundingClientRect().top))
+    const before = await place()
+
+    await cloud.skip(3000)
+    await phone.bubble('Line 59 of').waitFor()
+    await expect.poll(() => textsOf(phone, '.als')).toEqual([])
+    expect(await place()).toEqual(before)
+  },
+)
 
 test('a question is answered on one device, and gone on the other', async ({ cloud, phone, desktop }) => {
   const first = cloud.ask('May I delete <all>?\nrm -r build')

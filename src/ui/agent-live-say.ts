@@ -11,10 +11,10 @@ import { onWipe } from '@/util/wipe'
 import { FRAME } from '@/wire/frames'
 import type { Down, ThreadId, TurnId } from '@/wire/types'
 import type { LiveDeps } from './agent-work-line'
-import { logEl, placeScroll, scrollBottomIfPinned } from './bubble'
+import { expectSeen, hasSeen, logEl, placeScroll, scrollBottomIfPinned, scrollState } from './bubble'
 import { h } from './dom'
 import { inNextFrame } from './frame'
-import { leave, reside } from './log-patch'
+import { leave, onLogChange, reside } from './log-patch'
 import { renderMarkdown } from './mdrender'
 import { selectionIn } from './selection'
 import './agent-live.css'
@@ -37,7 +37,16 @@ const books = new Map<string, Book>()
 const el = h('div', { class: 'als' })
 const paragraphs = new Map<Segment, { el: HTMLElement; text: string }>()
 
+/** Words whose message is about to land. Until then they stay, so that the log does not shrink under a reader. */
+interface HandOver {
+  /** The newest message before it. */
+  before: Element | undefined
+  /** The paragraph that is being read, and where it stands in the log. */
+  read?: { paragraph: Element; top: number }
+}
+
 let deps: LiveDeps
+let handOver: HandOver | undefined
 let expiry = 0
 let cameAt = 0
 let resting = false
@@ -45,6 +54,8 @@ let resting = false
 export function initAgentLiveSay(record: LiveDeps): void {
   deps = record
   onPresenceChange(resetAgentLiveSay)
+  // Not within the redraw, which puts the log back to where it stood.
+  onLogChange(() => handOver && newestMessage() !== handOver.before && queueMicrotask(endHandOver))
 }
 
 export function noteLiveDelta({ agentId, text = '', done, at = 0 }: Down<'narration_delta'>): void {
@@ -84,7 +95,7 @@ export function liveSayLanded(entries: readonly HistEntry[]): void {
 export function syncAgentLiveSay(): void {
   const alive = aliveNow()
   for (const [segment, paragraph] of paragraphs) {
-    if (alive.some((one) => one.segment === segment)) continue
+    if (handOver || alive.some((one) => one.segment === segment)) continue
     paragraphs.delete(segment)
     paragraph.el.remove()
   }
@@ -114,13 +125,44 @@ function giveWay(agentId: string, retire: (book: Book) => boolean): void {
   if (!book) return
   sweep(book, jobOf(agentId), Date.now())
   if (!retire(book) || agentId !== agentIdOf(activeBrain)) return
-  syncAgentLiveSay()
-  inNextFrame(skipEntrance)
+  if (paragraphs.size > 0) beginHandOver()
 }
 
-/** The words were there already; fading them in again would look like a flicker. */
-function skipEntrance() {
-  return () => [...logEl.querySelectorAll(':scope > .bubble.cc:not(.dlive)')].at(-1)?.classList.add('ew-noenter')
+function beginHandOver(): void {
+  if (handOver) return
+  const { top } = logEl.getBoundingClientRect()
+  const isReading = scrollState().up && el.getBoundingClientRect().top < top
+  const paragraph = isReading && [...el.children].find((words) => words.getBoundingClientRect().bottom > top)
+  handOver = { before: newestMessage(), read: paragraph ? { paragraph, top: topInLog(paragraph) } : undefined }
+  if (hasSeen(el)) expectSeen()
+  // News is drawn in the next frame at the latest, unless there is nothing to draw.
+  inNextFrame(() => () => inNextFrame(() => endHandOver))
+}
+
+/** Nothing that is being read may move when the message takes the place of the words. */
+function endHandOver(): void {
+  if (!handOver) return
+  const { before, read } = handOver
+  handOver = undefined
+  // Its entrance would also shift it while it is measured.
+  newestMessage()?.classList.add('ew-noenter')
+  if (read) placeScroll(syncAgentLiveSay, restorePlace)
+  else syncAgentLiveSay()
+
+  function restorePlace(): void {
+    const message = newestMessage()
+    const now = read?.paragraph.isConnected ? read.paragraph : message !== before && message
+    const drift = now ? topInLog(now) - (read?.top ?? 0) : 0
+    if (Math.abs(drift) >= 1) logEl.scrollTop += drift
+  }
+}
+
+function newestMessage(): Element | undefined {
+  return [...logEl.querySelectorAll(':scope > .bubble.cc:not(.dlive)')].at(-1)
+}
+
+function topInLog(node: Element): number {
+  return node.getBoundingClientRect().top + logEl.scrollTop
 }
 
 function paintFrame() {

@@ -8,6 +8,8 @@ import { renderMarkdown } from './mdrender'
 export { announce, announceReply, initAnnouncer } from './announce'
 export {
   backToBottom,
+  expectSeen,
+  hasSeen,
   holdScroll,
   keepPlace,
   onScrollState,

@@ -24,6 +24,11 @@ let up = false
 let fresh = 0
 let subscriber: ((state: ScrollState) => void) | undefined
 
+/** Messages about to land whose words the reader has had before them. */
+let seenAhead = 0
+/** How far down the log has been in sight. */
+let seenTo = 0
+
 /** Where the log stood when we last looked or moved it. */
 let knownTop = 0
 /** Its upper edge on the screen; none while it is hidden. */
@@ -87,9 +92,18 @@ export function holdScroll(redraw: () => void): void {
   try {
     redrawInPlace(redraw)
   } finally {
-    fresh += Math.max(0, bubbleCount() - before)
-    tell()
+    countFresh(Math.max(0, bubbleCount() - before))
   }
+}
+
+/** Whether the reader has had all of `el` before them. */
+export function hasSeen(el: Element): boolean {
+  return el.getBoundingClientRect().bottom + log.scrollTop <= seenTo + 1
+}
+
+/** The next message says what the reader has seen already. */
+export function expectSeen(): void {
+  seenAhead++
 }
 
 /** Runs a redraw that moves nothing by itself; `place` then sets the position. A `jump` voids the waiting pins. */
@@ -120,9 +134,7 @@ export function mayTrim(): boolean {
 }
 
 export function countArrival(): void {
-  if (stillRedraws > 0 || !up) return
-  fresh++
-  tell()
+  if (stillRedraws === 0 && up) countFresh(1)
 }
 
 /** However many records land in one frame, the log is measured once. */
@@ -193,8 +205,17 @@ function arriveAtBottom(): void {
   notePosition()
 }
 
+function countFresh(landed: number): void {
+  const known = Math.min(landed, seenAhead)
+  seenAhead -= known
+  fresh += landed - known
+  tell()
+}
+
 function notePosition(): void {
-  if (!up) fresh = 0
+  const seen = log.getBoundingClientRect().bottom + log.scrollTop
+  seenTo = up ? Math.max(seenTo, seen) : seen
+  if (!up) fresh = seenAhead = 0
   tell()
 }
 
