@@ -4,10 +4,11 @@ import { fileURLToPath } from 'node:url'
 import type { Locator } from 'playwright-core'
 import { UPLOAD_MAX_BYTES } from '@/util/upload-rules'
 import { ASSISTANT_SKILLS } from '../cloud/demo/skills'
-import { tracesOf } from './support/account'
+import { openSettings, tracesOf } from './support/account'
 import { caller } from './support/call'
 import { endSession, file, pick, picture, watchAddresses } from './support/files'
 import { type Cloud, type Device, expect, stopClock, test } from './support/journey'
+import { echo } from './support/queue'
 
 const tray = ({ page }: Device) => page.locator('.attachcell').evaluateAll((all) => all.map((el) => el.ariaLabel))
 const widthOf = (picture: Locator) => picture.evaluate((img) => Reflect.get(img, 'naturalWidth'))
@@ -173,7 +174,84 @@ test('a send that fails says why, and loses neither files nor caption', async ({
   expect(cloud.journal.frames('user_file')).toEqual([])
 })
 
-test('an upload that is stuck says so to a second press, and ends after a minute', async ({ cloud, device }) => {
+test('what is written behind files waits for them, and holds up no other chat', async ({ cloud, phone }) => {
+  echo(cloud)
+  const isInput = ({ type }: { type?: unknown }) => type === 'user_file' || type === 'text'
+  const sent = () =>
+    cloud.journal.of('up').flatMap(({ frame }) => (isInput(frame) ? (frame.caption ?? frame.text) : []))
+  await phone.open('agent:atlas')
+  await pick(phone, picture('a.png'))
+  const arrive = cloud.faults.http('/upload', { hang: true, times: 1 })
+  await phone.say('What is this?')
+  await phone.bubble('What is this?').getByRole('progressbar').waitFor()
+  await phone.say('In one word')
+  await phone.bubble('Waiting to send').waitFor()
+  await pick(phone, file('notes.txt', 'text/plain'))
+  await phone.say('And this?')
+  await expect.poll(phone.bubbles).toHaveLength(3)
+
+  await phone.open('agent:nova')
+  await pick(phone, file('plan.txt', 'text/plain'))
+  await phone.say('the plan')
+  await phone.bubble('re: the plan').waitFor()
+  await phone.say('a line')
+  await phone.bubble('re: a line').waitFor()
+  expect(sent()).toEqual(['the plan', 'a line'])
+
+  await phone.open('agent:atlas')
+  arrive()
+  await expect.poll(() => sent().slice(2)).toEqual(['What is this?', 'In one word', 'And this?'])
+  const own = () => phone.page.locator('#log .bubble.me').allTextContents()
+  await expect.poll(own).toEqual(['What is this?', 'In one word', '📄 notes.txtAnd this?'])
+})
+
+test('a file on its way can be called off, and never arrives', async ({ cloud, phone }) => {
+  echo(cloud)
+  await phone.open('assistant')
+  await pick(phone, picture('wrong.png'))
+  const arrive = cloud.faults.http('/upload', { hang: true, times: 1 })
+  await phone.say('Print this')
+  const uploading = phone.bubble('Print this')
+  await uploading.getByRole('progressbar').waitFor()
+  await phone.say('sorry, wrong picture')
+  await phone.bubble('Waiting to send').waitFor()
+  await uploading.getByRole('button', { name: 'Cancel' }).click()
+  await phone.bubble('re: sorry, wrong picture').waitFor()
+  arrive()
+  expect([await tray(phone), await phone.composer.inputValue()]).toEqual([[], 'Print this'])
+  await phone.say('Never mind')
+  await phone.bubble('re: Never mind').waitFor()
+  expect([cloud.journal.frames('user_file'), await phone.bubbles()]).toEqual([[], expect.not.arrayContaining([''])])
+})
+
+test('files on their way stay when consent is withdrawn, and can be sent once it is given again', async ({
+  cloud,
+  phone,
+}) => {
+  const { page } = phone
+  echo(cloud)
+  await phone.open('assistant')
+  await pick(phone, file('contract.txt', 'text/plain'))
+  const arrive = cloud.faults.http('/upload', { hang: true, times: 1 })
+  await phone.say('Is this fair?')
+  await phone.bubble('Is this fair?').getByRole('progressbar').waitFor()
+  await openSettings(phone)
+  await page.click('#metab-consent')
+  await page.click('#consent_withdraw')
+  arrive()
+  await phone.open('assistant')
+  expect([await tray(phone), await phone.composer.inputValue()]).toEqual([['contract.txt'], 'Is this fair?'])
+  await phone.composer.press('Enter')
+  await page.locator('#consentgate.open').waitFor()
+  expect(cloud.journal.frames('user_file')).toEqual([])
+  await page.click('#consent_agree')
+  expect(await cloud.until('user_file')).toMatchObject({ name: 'contract.txt', caption: 'Is this fair?' })
+})
+
+test('an upload that is stuck ends after a minute, and what was written behind it leaves', async ({
+  cloud,
+  device,
+}) => {
   const phone = await device({ fakeClock: true })
   await phone.open('assistant')
   await stopTime(phone)
@@ -183,15 +261,13 @@ test('an upload that is stuck says so to a second press, and ends after a minute
   await phone.say('first')
   await expect.poll(phone.toast).toBe('Uploading…')
   await phone.page.locator('.bubble[data-up-pct="100"]').waitFor()
-  await phone.page.clock.runFor(5000)
-  expect(await phone.toast()).toBe('')
   await phone.say('second')
-  await expect.poll(() => phone.toast()).toBe('Uploading…')
-
-  await phone.page.clock.runFor(54_000)
-  expect(await phone.composer.inputValue()).toBe('second')
+  await phone.composer.fill('third')
+  await phone.page.clock.runFor(59_000)
+  expect([await phone.composer.inputValue(), cloud.journal.frames('text')]).toEqual(['third', []])
   await phone.page.clock.runFor(1000)
-  await expect.poll(() => phone.composer.inputValue()).toBe('first\nsecond')
+  expect(await cloud.until('text')).toMatchObject({ text: 'second' })
+  await expect.poll(() => phone.composer.inputValue()).toBe('first\nthird')
   expect([await errorLine(phone), await tray(phone)]).toEqual(["Upload didn't go through", ['a.txt']])
 })
 

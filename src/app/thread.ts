@@ -24,6 +24,7 @@ export { _net, currentThreadEntries, redrawEntries, renderThread, restoreHist, s
 export type { EntryViews } from './thread/entry'
 export { _auditAfterHistory, frames, setAuditAfterHistory } from './thread/history-frames'
 export { addLive, dropDupNarrationDom } from './thread/live'
+export { noteLive } from './thread/live-order'
 export { noteNewReply } from './thread/new-reply'
 export { setThreadSig } from './thread/paint'
 export {

@@ -88,19 +88,36 @@ test('a line that went out between the opening and the first history is neither 
 test('nothing overtakes: not a new line, not a tap, not the lines behind a failed send', async () => {
   await openLine()
   outbox.outboxTrack(typed('1'))
-  expect(outbox.outboxHasWaiting()).toBe(false)
+  expect(outbox.outboxHasWaiting('')).toBe(false)
 
   await openLine()
-  expect(outbox.outboxHasWaiting()).toBe(true)
+  expect(outbox.outboxHasWaiting('')).toBe(true)
   outbox.outboxAdd(typed('2'))
   expect(outbox.outboxRetry('3', { text: 'red', ts: Date.now() + 1 })).toBe(false)
 
   refused = '2'
   firstHistory([])
-  expect([sent, outbox.outboxHasWaiting()]).toEqual([['1'], true])
+  expect([sent, outbox.outboxHasWaiting('')]).toEqual([['1'], true])
   refused = ''
   outbox.outboxRelease()
-  expect([sent, outbox.outboxHasWaiting()]).toEqual([['1', '2', '3'], false])
+  expect([sent, outbox.outboxHasWaiting('')]).toEqual([['1', '2', '3'], false])
+})
+
+test('what is being uploaded keeps its place in its own thread, and holds up no other', async () => {
+  const files = { cmid: 'files', kind: 'file', brain: 'agent:a' } as const
+  outbox.outboxRegister('file', { send: ({ cmid }) => sent.push(cmid) > 0 })
+  await reconnect()
+  outbox.outboxAdd({ ...files, uploading: true })
+  expect([outbox.outboxHasWaiting('agent:a'), outbox.outboxHasWaiting('agent:b')]).toEqual([true, false])
+  outbox.outboxAdd({ ...typed('behind'), brain: 'agent:a' })
+  outbox.outboxAdd({ ...typed('beside'), brain: 'agent:b' })
+  outbox.outboxRelease()
+  expect([sent, outbox.outboxHasWaiting('agent:a', 'files')]).toEqual([['beside'], false])
+  await vi.advanceTimersByTimeAsync(6 * MINUTE_MS)
+  expect(stuck.mock.calls).toEqual([['beside']])
+  outbox.outboxAdd({ ...files, uploading: false })
+  await reconnect('beside')
+  expect(sent).toEqual(['beside', 'files', 'behind'])
 })
 
 test('a connection that brings no history holds the lines back only for a while, but a file that has left', async () => {
@@ -112,7 +129,7 @@ test('a connection that brings no history holds the lines back only for a while,
   await vi.advanceTimersByTimeAsync(19_000)
   expect(sent).toEqual([])
   await vi.advanceTimersByTimeAsync(1000)
-  expect([sent, outbox.outboxHasWaiting()]).toEqual([['1'], false])
+  expect([sent, outbox.outboxHasWaiting('')]).toEqual([['1'], false])
   firstHistory([])
   expect(sent).toEqual(['1', 'file'])
 })
@@ -151,7 +168,7 @@ test.each([
   socket.say({ type: 'history', reconcile: true, entries: history('answered') })
   outbox.outboxTrack({ cmid: 'spoken', kind: 'voice' })
   await reconnect()
-  expect(outbox.outboxHasWaiting()).toBe(true)
+  expect(outbox.outboxHasWaiting('')).toBe(true)
   outbox.outboxAdd(typed('later'))
   outbox.outboxRelease()
   expect(sent).toEqual([])
@@ -180,7 +197,7 @@ test('a cloud that confirms without acknowledging gets nothing twice unless the 
 
   expect(await reconnect()).toEqual(new Set())
   await vi.advanceTimersByTimeAsync(6 * MINUTE_MS)
-  expect([sent, stuck.mock.calls, outbox.outboxHasWaiting()]).toEqual([[], [], false])
+  expect([sent, stuck.mock.calls, outbox.outboxHasWaiting('')]).toEqual([[], [], false])
   await openLine()
   expect(outbox.outboxRetry('doubtful')).toBe(true)
 })
@@ -192,10 +209,10 @@ test('a line waits for the first history also while a resend of what an earlier 
   outbox.outboxTrack(typed('old'))
 
   await openLine()
-  expect(outbox.outboxHasWaiting()).toBe(true)
+  expect(outbox.outboxHasWaiting('')).toBe(true)
   outbox.outboxAdd(typed('new'))
   expect([firstHistory([]), sent]).toEqual([new Set(['new']), ['new']])
-  expect(outbox.outboxHasWaiting()).toBe(false)
+  expect(outbox.outboxHasWaiting('')).toBe(false)
 })
 
 test.each([

@@ -132,9 +132,12 @@ export function outboxEntry(cmid: string): OutboxEntry | null {
   return box.entries.get(cmid) ?? null
 }
 
-/** Nothing overtakes: while this is true a new input is parked behind the others, even on an open line. */
-export function outboxHasWaiting(): boolean {
-  return inOrder().some(blocksLater)
+/**
+ * Nothing overtakes: while this is true an input of this thread is parked behind the others, even on an open line. With
+ * the `cmid` of one that is held already, only what came before it counts.
+ */
+export function outboxHasWaiting(thread: ThreadId, cmid = ''): boolean {
+  return earlierThan(cmid).some((entry) => blocksLater(entry) && (!entry.uploading || entry.brain === thread))
 }
 
 /** A new connection has said whose it is. */
@@ -189,7 +192,8 @@ export function outboxAfterSnapshot(history: readonly WireEntry[]): Set<string> 
 
 /** Sends what waits, oldest first, as far as it can go now. The rest says that it waits. */
 export function outboxRelease(): void {
-  if (mayRelease()) inOrder().filter(blocksLater).every(send)
+  const mayGo = (entry: OutboxEntry) => blocksLater(entry) && !awaitsUpload(entry)
+  if (mayRelease()) inOrder().filter(mayGo).every(send)
   const left = inOrder().filter((entry) => entry.state === 'unsent' && blocksLater(entry))
   for (const entry of left) attempt('outbox', () => box.kinds[entry.kind]?.waiting?.(entry))
 }
@@ -204,7 +208,7 @@ export function outboxRetry(cmid: string, line?: RememberedLine): boolean {
   const entry = outboxEntry(cmid) ?? (line && rebuild(cmid, line))
   if (!entry) return false
   entry.stuck = false
-  const wouldOvertake = inOrder().some((other) => other.ts < entry.ts && blocksLater(other))
+  const wouldOvertake = outboxHasWaiting(entry.brain, cmid)
   if (!wouldOvertake && send(entry)) return true
   outboxUnsent(cmid)
   return false
@@ -218,6 +222,7 @@ export function outboxClear(): void {
 
 function take(input: NewInput): OutboxEntry {
   const held = outboxEntry(input.cmid)
+  if (held?.uploading) Object.assign(held, input)
   if (held) return held
   const evicted = box.makeRoom()
   const entry = box.add(input)
@@ -278,6 +283,11 @@ function mustGoOut(entry: OutboxEntry): boolean {
  */
 function isUnjudged(entry: OutboxEntry): boolean {
   return !mayRelease() && entry.state === 'sent' && !entry.judged && !entry.unreadable && !isOnThisLine(entry)
+}
+
+/** Its own files, or those that were sent before it into its thread. An upload holds up no other thread. */
+function awaitsUpload({ cmid, brain, uploading = false }: OutboxEntry): boolean {
+  return uploading || earlierThan(cmid).some((entry) => entry.uploading && entry.brain === brain)
 }
 
 /** An earlier line took it, a resend might be answered twice, and its sender still listens for a sign of it. */
@@ -373,12 +383,21 @@ function check(): void {
 }
 
 /** A cloud that does not acknowledge may well have what was sent; then the next history decides, not the clock. */
-function isOverdue({ state, stuck, ts }: OutboxEntry): boolean {
-  return !stuck && Date.now() - ts >= STUCK_MS && (state === 'unsent' || (state === 'sent' && dedupe))
+function isOverdue(entry: OutboxEntry): boolean {
+  const { state, stuck, ts } = entry
+  const isLate = !stuck && Date.now() - ts >= STUCK_MS && (state === 'unsent' || (state === 'sent' && dedupe))
+  return isLate && !awaitsUpload(entry)
 }
 
 function inOrder(): OutboxEntry[] {
   return [...box.entries.values()].sort((a, b) => a.ts - b.ts)
+}
+
+/** All, when it is not held yet. */
+function earlierThan(cmid: string): OutboxEntry[] {
+  const all = inOrder()
+  const at = all.findIndex((entry) => entry.cmid === cmid)
+  return at < 0 ? all : all.slice(0, at)
 }
 
 function inputIdsIn(history: readonly WireEntry[]): string[] {

@@ -29,8 +29,8 @@ const DOUBLE_TAP_MS = 300
 const DOUBLE_TAP_PX = 20
 
 let pressed: Element | null = null
-/** What a tap can take away: a sheet, a view of the sign-in gate, a remembered account. */
-const PASSING = '.cdpick, .authview, .acct-row'
+/** What a tap can take away: a sheet, a view of the sign-in gate, a remembered account, a file on its way. */
+const PASSING = '.cdpick, .authview, .acct-row, .upbar'
 
 /** The latest tap that counted, and what it was in. */
 let tapped: { tap: MouseEvent; within: HTMLElement | null } | undefined

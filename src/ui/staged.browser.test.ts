@@ -23,6 +23,7 @@ staged.initStaged({
   onTrayChange: nothing,
   isGated: () => false,
   beginSend: nothing,
+  keepPlace: nothing,
   pushHist: nothing,
 })
 initAttach({ ta, compose, attachBtn: h('button'), fileInput: h('input'), pickAttachments })

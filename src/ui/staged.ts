@@ -9,6 +9,7 @@ export {
   callOffUpload,
   commitVoiceFiles,
   flushStaged,
+  hasUnsentFiles,
   initStaged,
   takeStagedForVoice,
   uploadForRide,
@@ -16,7 +17,6 @@ export {
 export {
   clearStaged,
   hasStaged,
-  hasStagedAnywhere,
   MAX_N,
   markStagedRiding,
   markTrayStayedOnce,

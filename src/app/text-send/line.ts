@@ -48,7 +48,7 @@ export async function sendTextLine(text: string, quote?: QuoteRef): Promise<bool
   const samePerson = watchIdentity()
   const line = { cmid: newClientMessageId(), brain: uplinkBrain(), text, ...(quote && { quote }) }
   const frame = textFrame(line, Date.now())
-  const parked = mustWait()
+  const parked = mustWait(line.brain)
   textSendPending = true
   textInFlight = text
   try {
@@ -87,8 +87,8 @@ export function watchTextAck(line: HistEntry): void {
 }
 
 /** Also on a line that stands, while earlier inputs have yet to go out: nothing overtakes. */
-function mustWait(): boolean {
-  return getTransportOwner() === 'web' && (!connAccepted() || outboxHasWaiting())
+function mustWait(thread: ThreadId): boolean {
+  return getTransportOwner() === 'web' && (!connAccepted() || outboxHasWaiting(thread))
 }
 
 function keep(line: Line, frame: Up<'text'>, parked: boolean): void {

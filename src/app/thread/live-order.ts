@@ -10,9 +10,9 @@ import { seqOf } from '@/viewcore/chat-list'
 const rankOf = new WeakMap<HistEntry, number>()
 let seen = 0
 
-/** The entry was sent or received live, after all that were noted before it. */
+/** The entry was sent or received live, after all that were noted before it. One that takes time to send is noted first. */
 export function noteLive(entry: HistEntry): void {
-  rankOf.set(entry, ++seen)
+  if (!rankOf.has(entry)) rankOf.set(entry, ++seen)
 }
 
 /** Moves each live entry that has no number yet ahead of those that came after it. */

@@ -120,7 +120,7 @@ async function sendFirstTime(message: VoiceMessage, callGeneration?: number): Pr
     return false
   }
 
-  const mustWait = line === 'no_socket' || outboxHasWaiting() || !deps.mayLeave()
+  const mustWait = line === 'no_socket' || outboxHasWaiting(message.brain) || !deps.mayLeave()
   if (mustWait) parkVoice(message)
   return !mustWait && deliverVoiceInput(message)
 }

@@ -36,6 +36,8 @@ export interface StoredEntry {
 }
 
 export interface OutboxEntry extends StoredEntry {
+  /** Its files are on their way to the service. It has its place by now, and keeps it by being added once more. */
+  uploading?: boolean
   /** The connection on which it last went out; none when that was not in this page's life. */
   sentOn?: object
   /** A later connection's history lacked it, and it was not resent: that is left to the person. */
@@ -51,7 +53,9 @@ export interface OutboxEntry extends StoredEntry {
 }
 
 export type NewInput = Pick<OutboxEntry, 'cmid' | 'kind'> &
-  Partial<Pick<OutboxEntry, 'brain' | 'payload' | 'quote' | 'ts' | 'pcm' | 'h' | 'groupId' | 'files' | 'url'>>
+  Partial<
+    Pick<OutboxEntry, 'brain' | 'payload' | 'quote' | 'ts' | 'pcm' | 'h' | 'groupId' | 'files' | 'url' | 'uploading'>
+  >
 
 /** A typed line as the local history remembers it. */
 export interface RememberedLine {

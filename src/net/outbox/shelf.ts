@@ -37,7 +37,10 @@ export function putOnShelf(owner: string, person: string, entries: OutboxEntry[]
   const others = ofOtherTabs().filter(isTheirs)
   const all = [
     ...others,
-    ...entries.map(({ sentOn, judged, pcm, h, stored, unreadable, ...lasting }) => ({ ...lasting, tab: TAB_ID })),
+    ...entries.map(({ sentOn, judged, pcm, h, stored, unreadable, uploading, ...lasting }) => ({
+      ...lasting,
+      tab: TAB_ID,
+    })),
   ]
   if (all.length === 0) local.remove(OUTBOX_KEY)
   else if (!local.setJson(OUTBOX_KEY, { owner, entries: all })) return

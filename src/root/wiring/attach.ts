@@ -1,9 +1,9 @@
 /** Attachments: the tray with its pickers, and the composer's two menus. */
 
-import { blockIfNoConsent, blockIfNotLoggedIn } from '@/app/account'
+import { blockIfNoConsent, blockIfNotLoggedIn, hasAiConsent, onAccountChange } from '@/app/account'
 import { onLangChange } from '@/app/on-lang'
 import { blockIfSessionResetPending } from '@/app/text-send'
-import { addLive, hist, pickThreadLocal, uplinkBrain } from '@/app/thread'
+import { addLive, hist, noteLive, pickThreadLocal, uplinkBrain } from '@/app/thread'
 import { t } from '@/i18n'
 import { initAttach } from '@/ui/attach-pickers'
 import { showWords } from '@/ui/composer'
@@ -18,7 +18,7 @@ import {
 import { uiConfirm } from '@/ui/confirm'
 import { clearQuote } from '@/ui/hist-tools'
 import { syncSendMode } from '@/ui/reply-stop'
-import { hasStaged, hasStagedAnywhere, initStaged, renderStaged } from '@/ui/staged'
+import { callOffUpload, hasStaged, hasUnsentFiles, initStaged, renderStaged } from '@/ui/staged'
 import { chatHidden } from '@/ui/tabnav'
 import { readAgentSkills } from '@/util/agent-skills'
 import { urlTail } from '@/util/hist-entry'
@@ -50,6 +50,7 @@ export function wire(): void {
     onTrayChange,
     isGated: (thread) => blockIfNotLoggedIn() || blockIfNoConsent() || blockIfSessionResetPending(thread),
     beginSend,
+    keepPlace: noteLive,
     pushHist: stagedHistoryWriter(() => hist, addLive, urlTail),
   })
   initAttach({
@@ -63,6 +64,9 @@ export function wire(): void {
   initSlashMenu({ ta, menu, onFill: (text) => nativeChat.now?.fillNativeComposer(text) ?? false, getSkills })
   plusMenu = initPlusMenu({ plusBtn, attachBtn })
   onLangChange(slashRefresh)
+  onAccountChange(() => {
+    if (!hasAiConsent()) callOffUpload()
+  })
   window.ewMayReload = mayReload
   if (ta === document.activeElement) updateSlashDraft(ta.value)
 }
@@ -83,7 +87,7 @@ function onTrayChange(): void {
 
 /** Text outlives a reload, files do not. */
 function mayReload(): Promise<boolean> {
-  if (!hasStagedAnywhere()) return Promise.resolve(true)
+  if (!hasUnsentFiles()) return Promise.resolve(true)
   return new Promise((answer) =>
     uiConfirm({
       title: t('ota.files.title'),

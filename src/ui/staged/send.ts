@@ -4,7 +4,7 @@ import { t } from '@/i18n'
 import { uplinkBrain } from '@/net/active-brain'
 import { connAccepted } from '@/net/conn-epoch'
 import { newClientMessageId } from '@/net/message-id'
-import { outboxAdd, outboxHasWaiting, outboxRelease, outboxTrack } from '@/net/outbox'
+import { outboxAdd, outboxDrop, outboxEntry, outboxHasWaiting, outboxRelease, outboxTrack } from '@/net/outbox'
 import { type SentFile, type UploadedFile, type UploadOptions, uploadStagedItems } from '@/net/upload'
 import { deviceTz, getReadyState, wsSendConfirmed } from '@/net/ws'
 import { isAgentThread } from '@/util/brain-id'
@@ -23,21 +23,29 @@ export interface StagedDeps extends tray.TrayDeps {
   isGated(thread: ThreadId): boolean
   /** Says that a connection is wanted, and brings the conversation into view. */
   beginSend(thread: ThreadId): void
+  /** The entry will stand above whatever is said from now on. */
+  keepPlace(entry: HistEntry): void
   /** Stores and draws an entry, unless the server's copy came first. */
   pushHist(entry: HistEntry): void
 }
 
+/** A typed send, from the tap until its frame has left. */
 interface Batch {
+  cmid: string
   thread: ThreadId
+  files: readonly File[]
+  caption: string
+  /** One for each file. They have their places in the log before there is anything to store. */
+  entries: HistEntry[]
   requests: Set<XMLHttpRequest>
-  calledOff?: boolean
+  /** It must not leave any more. What is kept returns to the tray. */
+  stopped?: 'kept' | 'dropped'
 }
 
 const CAPTION_KEPT_MAX = 8000
 
 let deps: StagedDeps
-/** The typed send that is uploading. */
-let uploading: Batch | undefined
+const underWay = new Set<Batch>()
 
 export function initStaged(given: StagedDeps): void {
   deps = given
@@ -51,45 +59,52 @@ export async function flushStaged(caption: string): Promise<boolean> {
   const items = tray.trayOf(thread)
   const files = items.map(({ file }) => file)
   if (deps.isGated(thread) || items.length === 0) return false
-  if (tray.sending) {
-    toast(t('attach.uploading'))
-    return false
-  }
   if (files.some(tooBigForUpload)) return refuse(t('attach.too_big', { mb: UPLOAD_MAX_MB }))
 
   deps.beginSend(thread)
-  tray.setSending(items)
-  const view = drawAttachBubble(files, caption, thread)
+  const identity = tray.identityGeneration
+  const cmid = newClientMessageId()
+  const entries = files.map((): HistEntry => ({ r: 'me', brain: thread, ts: Date.now() }))
+  const batch: Batch = { cmid, thread, files, caption, entries, requests: new Set() }
+  underWay.add(batch)
+  entries.forEach(deps.keepPlace)
+  // What is written next to the same thread leaves after it.
+  outboxAdd({ cmid, kind: 'file', brain: thread, uploading: true })
+  tray.removeStaged(items, thread)
+  const view = drawAttachBubble(files, caption, thread, () => stop(batch, 'dropped'))
   const time = stamp('me', Date.now())
   reside(time, 'here', thread)
   pinInNextFrame(true)
   toast(t('attach.uploading'))
+  let sent = false
   try {
-    const sent = await uploadAndSend(files, caption, thread, view)
-    if (sent) {
-      tray.removeStaged(items, thread)
-      tray.releaseStagedItems(items)
-    }
+    sent = await uploadAndSend(batch, view)
     return sent
   } finally {
+    underWay.delete(batch)
     view.remove()
     leave(time)
-    if (tray.sending === items) tray.setSending(undefined)
+    if (sent || batch.stopped === 'dropped') tray.releaseStagedItems(items)
+    else tray.restoreStaged(items, thread, identity)
+    if (!sent) outboxDrop(cmid)
+    outboxRelease()
   }
 }
 
-/** The person has cleared the thread. Files that have not left stay in its tray. */
-export function callOffUpload(thread: ThreadId): void {
-  if (!uploading || uploading.thread !== thread) return
-  uploading.calledOff = true
-  for (const request of uploading.requests) request.abort()
+/** Files that would not outlive the page. */
+export function hasUnsentFiles(): boolean {
+  return underWay.size > 0 || tray.hasStagedAnywhere()
+}
+
+/** The thread was cleared, or without one: the person has withdrawn their consent. Files that have not left stay. */
+export function callOffUpload(thread?: ThreadId): void {
+  for (const batch of underWay) if (!thread || batch.thread === thread) stop(batch, 'kept')
 }
 
 /** Hands the thread's tray to a message spoken to it. What is over the limit stays, and is reported only once. */
 export function takeStagedForVoice(thread: ThreadId): tray.TrayTake | undefined {
   const staged = tray.trayOf(thread)
-  if (staged.length === 0 || deps.isGated(thread) || tray.sending?.some((item) => staged.includes(item)))
-    return undefined
+  if (staged.length === 0 || deps.isGated(thread)) return undefined
   const items = staged.filter(({ file }) => !tooBigForUpload(file))
   const untold = staged.filter(({ file, bigSaid }) => tooBigForUpload(file) && !bigSaid)
   if (items.length === 0 && untold.length === 0) return undefined
@@ -109,47 +124,52 @@ export function uploadForRide(
 
 /** Turns the files of a message that has gone out into entries, one each, with the caption under the last. */
 export function commitVoiceFiles(
-  uploaded: readonly (SentFile & { picked?: File })[],
+  uploaded: readonly (SentFile & { picked?: File; entry?: HistEntry })[],
   brain: ThreadId,
   caption = '',
 ): void {
   for (const file of uploaded) {
     const { url, name, mime } = file
     const text = file === uploaded.at(-1) && caption.slice(0, CAPTION_KEPT_MAX)
-    const entry: HistEntry = { r: 'me', kind: mediaKindOf(mime), url, name, mime, brain, ...(text && { text }) }
+    const said = { r: 'me', kind: mediaKindOf(mime), url, name, mime, brain, ...(text && { text }) } as const
+    const entry: HistEntry = Object.assign(file.entry ?? {}, said)
     handOver(file, () => deps.pushHist(entry))
   }
 }
 
-async function uploadAndSend(files: File[], caption: string, thread: ThreadId, view: AttachBubbleView) {
+function stop(batch: Batch, how: Batch['stopped']): void {
+  batch.stopped = how
+  hideToast()
+  for (const request of batch.requests) request.abort()
+}
+
+async function uploadAndSend(batch: Batch, view: AttachBubbleView): Promise<boolean> {
+  const { cmid, thread, files, caption, entries, requests } = batch
   const identity = tray.identityGeneration
   const live = () => identity === tray.identityGeneration
-  const batch: Batch = { thread, requests: new Set() }
-  uploading = batch
-  const isWanted = () => live() && !batch.calledOff
-  const upload = uploadStagedItems(files, isWanted, view.setPct, { pool: batch.requests })
+  const isWanted = () => live() && !batch.stopped
+  const upload = uploadStagedItems(files, isWanted, view.setPct, { pool: requests })
   const { uploaded, failed, authFailed } = await upload
-  if (uploading === batch) uploading = undefined
   if (!isWanted()) return false
   hideToast()
   if (uploaded.length === 0) return refuse(t(authFailed ? 'attach.upload_auth_fail' : 'attach.upload_fail'))
 
   view.prog.remove()
-  if (!(await sendAndKeep(uploaded, caption, thread)) || !live()) return false
-  commitVoiceFiles(uploaded, thread, caption)
+  if (deps.isGated(thread) || !(await sendAndKeep(batch, uploaded)) || !live()) return false
+  const sent = uploaded.map((file) => ({ ...file, entry: entries[file.idx] }))
+  commitVoiceFiles(sent, thread, caption)
   // Now that their bubble stands: they go out if they can, or get the mark of what waits.
   outboxRelease()
-  const outcome = outboxHasWaiting() ? t('outbox.waiting') : t('attach.uploaded')
+  const outcome = outboxEntry(cmid)?.state === 'unsent' ? t('outbox.waiting') : t('attach.uploaded')
   toast(failed > 0 ? t('attach.some_failed', { n: failed }) : outcome)
   return true
 }
 
 /** A line that only looks open takes the frame too, so the outbox keeps it until the cloud has answered. */
-async function sendAndKeep(uploaded: UploadedFile[], caption: string, brain: ThreadId): Promise<boolean> {
-  const cmid = newClientMessageId()
-  const payload = fileFrame(uploaded, caption, brain, cmid)
-  const input = { cmid, kind: 'file', brain, payload, url: uploaded.at(-1)?.url } as const
-  if (getReadyState() === WebSocket.OPEN && (!connAccepted() || outboxHasWaiting())) {
+async function sendAndKeep({ cmid, thread, caption }: Batch, uploaded: UploadedFile[]): Promise<boolean> {
+  const payload = fileFrame(uploaded, caption, thread, cmid)
+  const input = { cmid, kind: 'file', brain: thread, payload, url: uploaded.at(-1)?.url, uploading: false } as const
+  if (getReadyState() === WebSocket.OPEN && (!connAccepted() || outboxHasWaiting(thread, cmid))) {
     outboxAdd(input)
     return true
   }

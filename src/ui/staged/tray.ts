@@ -42,8 +42,6 @@ export const MAX_N = 6
 
 /** Advances at every change of person, and voids whatever was taken before. */
 export let identityGeneration = 0
-/** The items of the typed send that is running. They stay in their tray until it has gone out. */
-export let sending: readonly StagedItem[] | undefined
 
 const trays = new Map<ThreadId, StagedItem[]>()
 /** A redraw must not decode six photos again. */
@@ -90,8 +88,7 @@ export function stageFor(thread: ThreadId, files: readonly File[]): void {
   })
   // Before the page changes, or it would be laid out once more.
   if (isOpen && refusals.includes('')) deps?.ta.focus()
-  const outcome = refusals.findLast(Boolean) ?? t('attach.staged')
-  if (files.length > 0) toast(isOpen ? outcome : `${brainNameOf(thread)}: ${outcome}`)
+  if (files.length > 0) tell(thread, refusals.findLast(Boolean) ?? t('attach.staged'))
   setTray(thread, tray)
 }
 
@@ -101,7 +98,7 @@ export function removeStaged(items: readonly StagedItem[], thread: ThreadId): vo
   setTray(thread, left)
 }
 
-/** Puts items back at the front of their tray, which may push others out. Gives how many of them are in. */
+/** Puts items back at the front of their tray, which may push others out, and says so. Gives how many of them are in. */
 export function restoreStaged(items: readonly StagedItem[], thread: ThreadId, identity: number): number {
   if (identity !== identityGeneration) {
     releaseStagedItems(items)
@@ -110,8 +107,12 @@ export function restoreStaged(items: readonly StagedItem[], thread: ThreadId, id
   const target = thread || uplinkBrain()
   const tray: StagedItem[] = []
   for (const item of new Set([...items, ...trayOf(target)])) {
-    if (refusalOf(item.file, tray)) releaseStagedItems([item])
-    else tray.push(item)
+    const refusal = refusalOf(item.file, tray)
+    if (!refusal) tray.push(item)
+    else {
+      releaseStagedItems([item])
+      tell(target, refusal)
+    }
   }
   setTray(target, tray)
   return items.filter((item) => tray.includes(item)).length
@@ -134,11 +135,6 @@ export function markStagedRiding(on: boolean): void {
   deps?.attachPrev.classList.toggle('riding', riding)
 }
 
-export function setSending(items: readonly StagedItem[] | undefined): void {
-  sending = items
-  renderStaged()
-}
-
 /** Nothing that one person picked is shown to, or sent for, the next. */
 export function clearStaged(): void {
   identityGeneration++
@@ -146,7 +142,7 @@ export function clearStaged(): void {
   abortUploads()
   releaseStagedItems([...trays.values()].flat())
   trays.clear()
-  setSending(undefined)
+  renderStaged()
 }
 
 export function renderStaged(): void {
@@ -164,6 +160,10 @@ export function renderStaged(): void {
   compose.classList.toggle('hasstaged', tray.length > 0)
   markStagedRiding(riding)
   deps.onTrayChange()
+}
+
+function tell(thread: ThreadId, outcome: string): void {
+  toast(isOpenThread(thread) ? outcome : `${brainNameOf(thread)}: ${outcome}`)
 }
 
 function setTray(thread: ThreadId, items: StagedItem[]): void {
@@ -189,7 +189,6 @@ function place(strip: HTMLElement): void {
 function cellOf(item: StagedItem): HTMLElement {
   const cell = cells.get(item) ?? buildCell(item)
   cells.set(item, cell)
-  cell.toggleAttribute('inert', sending?.includes(item) ?? false)
   return cell
 }
 
