@@ -110,41 +110,41 @@ test('a reader who scrolled up stays where they are while an agent works below',
   expect([await place(), await textsOf(desktop, '.als')]).toEqual([before, []])
 })
 
-test.for(['asked', 'by itself'])(
-  'who reads what an agent writes ($0) keeps their line when it is complete',
-  async (how, { cloud, phone }) => {
-    const { page } = phone
-    cloud.freeze()
-    const early = cloud.me.clock.now()
-    for (let n = 1; n <= 20; n++) cloud.say('agent:atlas', { text: `Message ${n}.`, ts: early + n })
-    await watch(cloud, phone, 'agent:atlas')
-    const report = Array.from({ length: 60 }, (_, n) => `Line ${n} of the report tells what was found there.`).join(
-      '\n\n',
-    )
-    const write: Script = async (turn) => {
-      turn.use({ name: 'Bash', label: 'Running ls', input: { cmd: 'ls' } })
-      await turn.narrate(report, 6000)
-      turn.say(report)
-    }
-    if (how === 'asked') {
-      cloud.script(write)
-      await ask(cloud, phone, 'Report')
-    } else cloud.chore('agent:atlas', 'Report', write)
-    await cloud.skip(5700)
-    await page.locator('.als', { hasText: 'Line 50 of' }).waitFor()
-    await page.locator('.als').evaluate((words) => words.scrollIntoView({ block: 'end' }))
-    await page.locator('#log').evaluate((log) => log.scrollBy(0, -1500))
-    await page.locator('#jumpbtm.show').waitFor()
-    const place = () =>
-      page.getByText(/^Line 20 of/).evaluateAll((lines) => lines.map((line) => line.getBoundingClientRect().top))
-    const before = await place()
+test.for([
+  { how: 'asked', readTo: 59, news: '0' },
+  { how: 'by itself', readTo: 50, news: '1' },
+])('who reads what an agent writes ($how) keeps their line when it is complete', async (reader, { cloud, phone }) => {
+  const { page } = phone
+  cloud.freeze()
+  const early = cloud.me.clock.now()
+  for (let n = 1; n <= 20; n++) cloud.say('agent:atlas', { text: `Message ${n}.`, ts: early + n })
+  await watch(cloud, phone, 'agent:atlas')
+  const lines = Array.from({ length: 60 }, (_, n) => `Line ${n} of the report tells what was found there.`)
+  const write: Script = async (turn) => {
+    turn.use({ name: 'Bash', label: 'Running ls', input: { cmd: 'ls' } })
+    await turn.narrate(lines.slice(0, reader.readTo + 1).join('\n\n'), 6000)
+    await turn.pause(1000)
+    await turn.narrate(lines.slice(reader.readTo + 1).join('\n\n'), 6000)
+    turn.say(lines.join('\n\n'))
+  }
+  if (reader.how === 'asked') {
+    cloud.script(write)
+    await ask(cloud, phone, 'Report')
+  } else cloud.chore('agent:atlas', 'Report', write)
+  await cloud.skip(6500)
+  await page.locator('.als', { hasText: `Line ${reader.readTo} of the report tells what was found there.` }).waitFor()
+  await page.locator('.als').evaluate((words) => words.scrollIntoView({ block: 'end' }))
+  await page.locator('#log').evaluate((log) => log.scrollBy(0, -1500))
+  await page.locator('#jumpbtm.show').waitFor()
+  const place = () =>
+    page.getByText(/^Line 20 of/).evaluateAll((lines) => lines.map((line) => line.getBoundingClientRect().top))
+  const before = await place()
 
-    await cloud.skip(3000)
-    await phone.bubble('Line 59 of').waitFor()
-    await expect.poll(() => textsOf(phone, '.als')).toEqual([])
-    expect(await place()).toEqual(before)
-  },
-)
+  await cloud.skip(10_000)
+  await phone.bubble('Line 59 of').waitFor()
+  await expect.poll(() => textsOf(phone, '.als')).toEqual([])
+  expect([await place(), await textsOf(phone, '#jumpbtm')]).toEqual([before, [reader.news]])
+})
 
 test('a question is answered on one device, and gone on the other', async ({ cloud, phone, desktop }) => {
   const first = cloud.ask('May I delete <all>?\nrm -r build')
