@@ -28,7 +28,7 @@ function start({ stored = '', device = 'en', held = [''] } = {}) {
     waiting.get(lang)?.()
     await vi.advanceTimersByTimeAsync(0)
   }
-  const asked = (lang: string) => vi.waitUntil(() => waiting.has(lang), { timeout: 60_000 })
+  const asked = (lang: string) => expect.poll(() => waiting.has(lang)).toBe(true)
   return { loading: import('./index'), deliver, asked }
 }
 

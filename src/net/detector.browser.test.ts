@@ -133,7 +133,7 @@ test('a muted microphone is kept for as long as the clock runs', async () => {
   onTestFinished(() => void vi.useRealTimers())
   mute()
   const before = heard.frames
-  await vi.waitFor(() => expect(heard.frames).toBeGreaterThan(before))
+  await expect.poll(() => heard.frames).toBeGreaterThan(before)
   await vi.advanceTimersByTimeAsync(10_000)
   expect(events).toEqual([])
 

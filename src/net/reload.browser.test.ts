@@ -13,5 +13,5 @@ test('a page that cannot start again stays, and goes only when it is asked once 
   expect([fetched, reloads].map(({ mock }) => mock.calls.length)).toEqual([1, 0])
 
   for (const _ of ['tap', 'tap']) expect(await reloadPage()).toBe(true)
-  await vi.waitFor(() => expect(reloads).toHaveBeenCalledOnce())
+  await expect.poll(() => reloads).toHaveBeenCalledOnce()
 })

@@ -138,7 +138,7 @@ test('a frame that reaches what the device had leaves no gap, and paging goes on
 
 test('a long gap is filled five pages at a time, and a later frame neither forgets it nor begins anew', async () => {
   const { io, sync, fullFrame, shown } = connect(800, range(1, 5))
-  await vi.waitFor(() => expect(sync.top(A).gaps).toMatchObject([{ after: { seq: 5 }, state: 'more' }]))
+  await expect.poll(() => sync.top(A).gaps).toMatchObject([{ after: { seq: 5 }, state: 'more' }])
   expect(shown()).toHaveLength(515)
   fullFrame(805)
   await quiet()
@@ -149,15 +149,15 @@ test('a long gap is filled five pages at a time, and a later frame neither forge
 
 test('a second absence leaves a second gap; what stands above one is not stored', async () => {
   const { io, sync, fullFrame, shown } = connect(900, range(1, 5))
-  await vi.waitFor(() => expect(io.page).toHaveBeenCalledTimes(5))
+  await expect.poll(() => io.page).toHaveBeenCalledTimes(5)
   io.page.mockResolvedValueOnce(failed(503))
   await quiet()
   fullFrame(1000)
-  await vi.waitFor(() => expect(sync.top(A).gaps.map(({ state }) => state)).toEqual(['more', 'retry']))
+  await expect.poll(() => sync.top(A).gaps.map(({ state }) => state)).toEqual(['more', 'retry'])
   expect(sync.lasting(range(991, 1000))).toEqual(range(991, 1000))
   // The next connection tries again where it failed.
   fullFrame(1001)
-  await vi.waitFor(() => expect(sync.top(A).gaps).toMatchObject([{ after: { seq: 5 } }]))
+  await expect.poll(() => sync.top(A).gaps).toMatchObject([{ after: { seq: 5 } }])
   expect(shown()).toHaveLength(5 + 611)
   expect(sync.lasting(range(991, 1001))).toHaveLength(611)
 })
@@ -173,7 +173,7 @@ test('of a thread that nobody has open, only a few entries are asked for, once',
     local = [...sync.prune(ticket, local), entry(90)]
   }
   reconnect()
-  await vi.waitFor(() => expect(sync.top('agent:busy').gaps).toMatchObject([{ state: 'due', cursor: '41' }]))
+  await expect.poll(() => sync.top('agent:busy').gaps).toMatchObject([{ state: 'due', cursor: '41' }])
   expect(sync.top('agent:quiet').gaps).toEqual([])
   reconnect()
   await quiet()
@@ -209,17 +209,17 @@ test('a jump leaves a gap until its newer pages have met what is shown', async (
 
 test('a jump into a gap makes two of it', async () => {
   const { sync, shown } = connect(2000, range(1, 5))
-  await vi.waitFor(() => expect(sync.top(A).gaps).toMatchObject([{ state: 'more' }]))
+  await expect.poll(() => sync.top(A).gaps).toMatchObject([{ state: 'more' }])
   await sync.around(A, 500, 500)
-  await vi.waitFor(() => expect(sync.top(A).gaps).toMatchObject([{ after: { seq: 5 } }, { after: { seq: 1009 } }]))
-  await vi.waitFor(() => expect(sync.top(A).gaps[1]?.state).toBe('more'))
+  await expect.poll(() => sync.top(A).gaps).toMatchObject([{ after: { seq: 5 } }, { after: { seq: 1009 } }])
+  await expect.poll(() => sync.top(A).gaps[1]?.state).toBe('more')
   while (sync.top(A).gaps.length > 0) await Promise.all(sync.top(A).gaps.map((gap) => sync.fillGap(A, gap)))
   expect(shown()).toHaveLength(2000)
 })
 
 test('a jump to the edge of a gap moves the gap, and one over it closes it', async () => {
   const { io, sync, shown } = connect(900, range(1, 100))
-  await vi.waitFor(() => expect(sync.top(A).gaps).toMatchObject([{ after: { seq: 100 }, state: 'more' }]))
+  await expect.poll(() => sync.top(A).gaps).toMatchObject([{ after: { seq: 100 }, state: 'more' }])
   io.page.mockResolvedValueOnce(pageOf(900, { brain: A, around: 105, limit: 20 })).mockResolvedValueOnce(failed(503))
   await sync.around(A, 105, 105)
   await quiet()
