@@ -35,6 +35,8 @@ interface HttpFault {
   /** Without a status, the true answer comes, after the delay. */
   status?: number
   body?: Fields
+  /** A page in the place of whatever was asked for, with status 200 unless told otherwise. */
+  html?: string
   delay?: number
   times?: number
   /** No answer at all; when the fault ends, the request goes on. */
@@ -226,7 +228,10 @@ export function createFaults(service: Service, rules: Set<Rule>, journal: Journa
       })
     },
 
-    http(path: string | RegExp, { status, body = { ok: false }, delay = 0, times = Infinity, hang }: HttpFault): End {
+    http(
+      path: string | RegExp,
+      { status, body = { ok: false }, html, delay = 0, times = Infinity, hang }: HttpFault,
+    ): End {
       const hanging: (() => void)[] = []
       let left = times
       const intercepts: Rule['intercepts'] = async (request, response) => {
@@ -234,8 +239,9 @@ export function createFaults(service: Service, rules: Set<Rule>, journal: Journa
         const matches = typeof path === 'string' ? pathname === path : path.test(pathname)
         if (!matches || left-- <= 0) return false
         if (hang || delay) await new Promise<void>((goOn) => (hang ? hanging.push(goOn) : clock.after(delay, goOn)))
-        if (status) respond(response, { status, body })
-        return Boolean(status)
+        if (html) response.writeHead(status ?? 200, { 'Content-Type': 'text/html' }).end(html)
+        else if (status) respond(response, { status, body })
+        return Boolean(status || html)
       }
       return addRule({ intercepts }, () => {
         for (const goOn of hanging) goOn()
@@ -303,6 +309,9 @@ export function createFaults(service: Service, rules: Set<Rule>, journal: Journa
 
     /** Serves another build, or with "" the same one. */
     release: (dir: string, { broken = false } = {}): End => changePolicy({ releaseDir: dir, releaseBroken: broken }),
+
+    /** As hosts do that make the `ETag` from date and size, when all files have one date. */
+    compareSizes: (): End => changePolicy({ comparesSizes: true }),
 
     /** Ends them all. */
     reset(): void {

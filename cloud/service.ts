@@ -51,6 +51,8 @@ export interface Policy {
   cloudOrigin: string
   /** Another build, served in the place of `appDir`. */
   releaseDir: string
+  /** Files that are alike in date and size count as the same, and all have one date. */
+  comparesSizes: boolean
   /** The root script throws before it does anything. */
   releaseBroken: boolean
 }
@@ -82,6 +84,7 @@ export const USUAL_POLICY: Readonly<Policy> = {
   pageToken: '',
   cloudOrigin: '',
   releaseDir: '',
+  comparesSizes: false,
   releaseBroken: false,
 }
 

@@ -247,6 +247,47 @@ test('releases that lack one file leave the last whole one for the tunnel, and r
   await expect.poll(() => stored(phone, 'echowell-v3')).toContain('/')
 })
 
+test('a release arrives whole from a host that compares date and size, with and without a worker', async ({
+  cloud,
+  device,
+}) => {
+  cloud.faults.compareSizes()
+  const phones = await Promise.all([true, false].map((worker) => device({ worker, fakeClock: true })))
+  for (const phone of phones) await phone.connected()
+  await phones[0]?.page.evaluate(async () => void (await navigator.serviceWorker.ready))
+  cloud.faults.release(built('v2'))
+  for (const phone of phones) {
+    // What the browser finds by itself is no news.
+    await phone.reload()
+    await phone.connected()
+    expect(await running(phone)).toBe('v1')
+    await offered(phone)
+    await phone.page.click('#otabtn')
+    await expect.poll(() => running(phone)).toBe('v2')
+    await phone.reload()
+    await expect.poll(() => running(phone)).toBe('v2')
+  }
+})
+
+test('a host’s notice, answered with status 200, never takes the place of a file', async ({ cloud, device }) => {
+  const phone = await installed(device({ worker: true }))
+  const end = cloud.faults.http('/', { html: 'We will be back soon.' })
+  await phone.reload()
+  await phone.connected()
+  cloud.faults.release(built('v2'))
+  await workerChanges(phone)
+  expect(await cacheNames(phone)).toEqual(['echowell-v1'])
+  end()
+  await phone.setOffline(true)
+  await phone.reload()
+  await phone.row('assistant').waitFor()
+  await phone.setOffline(false)
+  await phone.reload()
+  await expect.poll(() => running(phone)).toBe('v2')
+  // What the installation could not have follows with the first start.
+  await expect.poll(() => stored(phone, 'echowell-v2')).toContain('/vendor/vad-weights.bin')
+})
+
 test('another build of the same version comes whole, with its changed vendor file', async ({ cloud, device }) => {
   const phone = await installed(device({ worker: true }))
   const { page } = phone

@@ -11,6 +11,8 @@ import { RELEASE } from './release-number.ts'
 type Files = Map<string, Buffer>
 
 const APP_PAGE = '/index.html'
+/** By this the worker knows its own release's page from another's, and from a host's notice in its place. */
+const BUILD_SLOT = '<meta name="build" content="'
 const NEVER_STORED = /^\/(oss-notices\.json|assets\/.*\.webp)$/
 /** Most people never need these: what draws documents and stars, an installed app's icons. */
 const AT_FIRST_USE = /^\/(vendor\/(pdf\/|three)|icon-(?!180))/
@@ -43,6 +45,9 @@ export function release(src: string): Plugin {
       async handler(_, bundle) {
         const described = describe(filesOf(bundle, this.environment.config.publicDir))
         const { code } = await compileScript(src, 'sw.ts', { __RELEASE__: JSON.stringify(described) })
+        const page = bundle[APP_PAGE.slice(1)]
+        if (page?.type !== 'asset') throw new Error('The build has no page')
+        page.source = String(page.source).replace(BUILD_SLOT, BUILD_SLOT + described.build)
         const record = { app: RELEASE, sw: RELEASE, build: described.build }
         this.emitFile({ type: 'asset', fileName: 'sw.js', source: code })
         this.emitFile({ type: 'asset', fileName: 'version.json', source: JSON.stringify(record) })

@@ -52,7 +52,8 @@ export async function serveAppFile(service: Service, request: IncomingMessage, r
   if (!bytes) return false
 
   const ending = extname(path)
-  const etag = `W/"${createHash('sha1').update(bytes).digest('base64url')}"`
+  const digest = createHash('sha1').update(bytes).digest('base64url')
+  const etag = `W/"${service.policy.comparesSizes ? bytes.length.toString(16) : digest}"`
   for (const [name, value] of ending === '.html' ? PAGE_HEADERS : []) response.setHeader(name, value)
   response.setHeader('Content-Type', TEXT_TYPES[ending] ?? BINARY_TYPES[ending] ?? 'application/octet-stream')
   response.setHeader('Cache-Control', path.startsWith('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache')
@@ -63,7 +64,7 @@ export async function serveAppFile(service: Service, request: IncomingMessage, r
   }
 
   const encoding = ending in TEXT_TYPES ? encodingFor(request) : undefined
-  const body = encoding ? await pack(bytes, encoding, etag) : bytes
+  const body = encoding ? await pack(bytes, encoding, digest) : bytes
   if (encoding) response.setHeader('Content-Encoding', encoding)
   response.setHeader('Content-Length', body.length).end(body)
   return true
@@ -90,8 +91,8 @@ function encodingFor({ headers }: IncomingMessage): keyof typeof PACKERS | undef
   return (['br', 'gzip'] as const).find((encoding) => accepted.includes(encoding))
 }
 
-function pack(bytes: Buffer, encoding: keyof typeof PACKERS, etag: string): Promise<Buffer> {
-  const result = packed.get(encoding + etag) ?? PACKERS[encoding](bytes)
-  packed.set(encoding + etag, result)
+function pack(bytes: Buffer, encoding: keyof typeof PACKERS, digest: string): Promise<Buffer> {
+  const result = packed.get(encoding + digest) ?? PACKERS[encoding](bytes)
+  packed.set(encoding + digest, result)
   return result
 }

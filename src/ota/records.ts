@@ -11,9 +11,14 @@ const APPLYING_READ_MS = 12_000
 
 /** The version that the web channel serves. A broken record never means that ours is current. */
 export async function readWebVersion(timeoutMs = READ_MS): Promise<string> {
-  const app = asText((await read('/version.json', timeoutMs)).app)
-  if (!app.trim()) throw new Error('The version record names no version')
-  return app
+  return (await readWebRelease(timeoutMs)).app
+}
+
+/** Its page carries `build`; "" where the service does not say. */
+export async function readWebRelease(timeoutMs = READ_MS): Promise<{ app: string; build: string }> {
+  const { app, build } = await read('/version.json', timeoutMs)
+  if (!asText(app).trim()) throw new Error('The version record names no version')
+  return { app: asText(app), build: asText(build) }
 }
 
 export async function readManifest(applying = false): Promise<OtaManifest> {

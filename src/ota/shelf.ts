@@ -3,6 +3,8 @@
 import { ROLLBACK_CACHE, ROLLBACK_URL, STARTED_URL, versionCaches } from '@/util/version-cache'
 import { within } from '@/util/wait'
 
+/** What a start needs under a name that is the same in every release. */
+const NAMED_FILES = ['/sw.js', '/', '/ota.js']
 const HANDOVER_MS = 500
 const HANDOVER_TRIES = 4
 
@@ -15,8 +17,12 @@ export async function wholeReleases(): Promise<string[]> {
   return names.filter((_, at) => pages[at])
 }
 
-/** Has the worker look for a new release, and waits until it has stored it or given up. */
+/**
+ * Has the worker look for a new release, and waits until it has stored it or given up. Browsers ask the host whether
+ * their copies still hold, and many hosts then compare date and size, in which two releases can be alike.
+ */
 export async function fetchRelease(): Promise<void> {
+  await Promise.all(NAMED_FILES.map((path) => fetch(path, { cache: 'reload' }).then((file) => file.text())))
   const registration = await navigator.serviceWorker?.getRegistration()
   await registration?.update()
   if (registration?.installing) await nextState(registration.installing)

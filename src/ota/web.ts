@@ -5,7 +5,7 @@ import { reloadPage } from '@/net/reload'
 import { local, session } from '@/net/storage'
 import { cacheOf, verNum } from '@/util/version-cache'
 import { within } from '@/util/wait'
-import { readWebVersion } from './records'
+import { readWebRelease, readWebVersion } from './records'
 import { changeWorkers, fetchRelease, serveFrom, serveNewest } from './shelf'
 
 /** Shorter than the time after which a switch counts as failed: it must not happen later, to somebody who writes again. */
@@ -55,12 +55,14 @@ function wasRolledBack(version: string): boolean {
 }
 
 async function prepare(): Promise<boolean> {
-  const app = await readWebVersion()
+  const { app, build } = await readWebRelease()
   if (wasRolledBack(app)) throw new Error('This release did not start here')
   await fetchRelease()
   // A worker that holds on can serve the new release as well.
   const served = (await changeWorkers()) ? serveNewest() : serveFrom(cacheOf(app))
   // Where nothing can be stored there is no worker either, and the page comes from the host.
   await served.catch(() => {})
+  // The reload would bring back this one.
+  if (!(await (await fetch('/')).text()).includes(build)) throw new Error('The host still has another page')
   return true
 }

@@ -18,23 +18,35 @@ export function stored(key: string, cacheName?: string): Promise<Response | unde
   return caches.match(key, { cacheName, ignoreVary: true }).catch(() => undefined)
 }
 
-export async function store(key: string, response: Response): Promise<void> {
+/** True when it is stored. */
+export async function store(key: string, response: Response): Promise<boolean> {
   try {
-    if (!response.ok) return
-    const lasting = key === PAGE ? await withoutSession(response) : response
+    const lasting = key === PAGE ? await ownPage(response) : response
+    if (!lasting?.ok || (key !== PAGE && isNotice(lasting))) return false
     await (await caches.open(CACHE)).put(key, lasting)
+    return true
   } catch {
     // The disk is full; the file is fetched again when it is next needed.
+    return false
   }
 }
 
-/** A host may put a session into the page that it serves. Kept here, it would be handed to whoever comes next. */
-async function withoutSession(page: Response): Promise<Response> {
+/** Some hosts answer with a page what they do not have, or cannot give just now. */
+export function isNotice(file: Response | undefined): boolean {
+  return file?.headers.get('Content-Type')?.includes('html') ?? false
+}
+
+/**
+ * Nothing when it is a host's notice, or another release's page. A host may also put a session into the page that it
+ * serves: kept here, that would be handed to whoever comes next.
+ */
+export async function ownPage(page: Response): Promise<Response | undefined> {
   const headers = new Headers(page.headers)
   // They speak of the bytes that travelled.
   headers.delete('Content-Encoding')
   headers.delete('Content-Length')
   const text = await page.text()
+  if (!page.ok || !text.includes(RELEASE.build)) return undefined
   return new Response(text.replace(/(__WST=)(["'`]).*?\2/, '$1$2__WS_TOKEN__$2'), { headers })
 }
 

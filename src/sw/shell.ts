@@ -1,18 +1,36 @@
 /** The app's own files: from the cache first, and never two releases in one cache. */
 
 import { ROLLBACK_URL, STARTED_URL, versionCaches } from '@/util/version-cache'
-import { CACHE, fromNotedRelease, noted, PAGE, RELEASE, releaseInForce, store, stored, worker } from './release'
+import {
+  CACHE,
+  fromNotedRelease,
+  isNotice,
+  noted,
+  ownPage,
+  PAGE,
+  RELEASE,
+  releaseInForce,
+  store,
+  stored,
+  worker,
+} from './release'
 import { fetchVendorAhead } from './vendor'
 
 const OURS = new Set([...RELEASE.precache, ...RELEASE.onDemand])
 
-/** All or nothing. */
+/**
+ * All or nothing. Where a name does not say what is in the file, the browser's copy is passed over: many hosts compare
+ * date and size, in which two releases can be alike.
+ */
 export async function precache(): Promise<void> {
-  const requests = RELEASE.precache.map((path) => new Request(path, { cache: isHashed(path) ? 'default' : 'no-cache' }))
-  await (await caches.open(CACHE)).addAll(requests)
-  const page = await stored(PAGE, CACHE)
-  if (page) await store(PAGE, page)
-  if ((await releaseInForce()) === 'another') await caches.delete(CACHE)
+  const page = await ownPage(await fetch(PAGE, { cache: 'reload' }))
+  if (!page) return
+  const paths = RELEASE.precache.filter((path) => path !== PAGE)
+  const cache = await caches.open(CACHE)
+  await cache.addAll(paths.map((path) => new Request(path, { cache: isHashed(path) ? 'default' : 'reload' })))
+  const files = await Promise.all(paths.map((path) => stored(path, CACHE)))
+  await cache.put(PAGE, page)
+  if (files.some(isNotice) || (await releaseInForce()) === 'another') await caches.delete(CACHE)
   else await fetchVendorAhead(RELEASE.vendorPrecache)
 }
 
@@ -45,9 +63,7 @@ async function hashedFile(event: FetchEvent, path: string): Promise<Response> {
   const hit = await stored(path)
   if (hit) return hit
   const response = await fetch(event.request)
-  // Some hosts answer what they do not have with the page.
-  const isPage = response.headers.get('content-type')?.includes('html')
-  if (OURS.has(path) && !isPage) event.waitUntil(store(path, response.clone()))
+  if (OURS.has(path)) event.waitUntil(store(path, response.clone()))
   return response
 }
 
@@ -57,12 +73,14 @@ async function namedFile(event: FetchEvent, path: string): Promise<Response> {
   if (earlier) return earlier
 
   const fetched = fetch(event.request)
-  event.waitUntil(fetched.then((response) => storeIfOurs(path, response.clone())).catch(() => {}))
+  const storing = fetched.then((response) => storeIfOurs(path, response.clone())).catch(() => false)
+  // The installation met a host in the middle of a change.
+  event.waitUntil(storing.then((done) => (done && path === PAGE && !hit ? precache() : undefined)).catch(() => {}))
   if (hit) return hit
   return fetched.catch(async () => (await stored(path)) ?? Response.error())
 }
 
 /** Else the new release would overwrite this one's cache, and a rollback would bring back what it flees from. */
-async function storeIfOurs(path: string, response: Response): Promise<void> {
-  if (response.ok && (await releaseInForce()) === 'ours') await store(path, response)
+async function storeIfOurs(path: string, response: Response): Promise<boolean> {
+  return response.ok && (await releaseInForce()) === 'ours' && store(path, response)
 }

@@ -20,7 +20,7 @@ export async function warmHeavyVendor(): Promise<void> {
 /** One that fails is left to its first use. */
 export async function fetchVendorAhead(paths: string[]): Promise<void> {
   for (const path of paths) {
-    let storing: Promise<void> | undefined
+    let storing: Promise<unknown> | undefined
     await vendorFile(new Request(path, { cache: 'no-cache' }), (work) => {
       storing = work
     }).catch(() => {})
@@ -28,7 +28,7 @@ export async function fetchVendorAhead(paths: string[]): Promise<void> {
   }
 }
 
-async function vendorFile(request: Request, inBackground: (work: Promise<void>) => void): Promise<Response> {
+async function vendorFile(request: Request, inBackground: (work: Promise<unknown>) => void): Promise<Response> {
   const { url } = request
   const others = versionCaches(await caches.keys().catch(() => [])).filter((name) => name !== CACHE)
   const known = digestWanted(url) !== undefined
