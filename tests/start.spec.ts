@@ -1,6 +1,7 @@
 /** The first load: what it asks the network for, and what the page offers while its script is still on its way. */
 
 import { expect, hold, test, textOf } from './support/journey'
+import { running, untilLater } from './support/releases'
 
 const APP_SCRIPT = /\/assets\/app-.*\.js$/
 
@@ -55,6 +56,52 @@ test('what is written before the app is here shows at once, and goes out when it
   expect([await phone.bubbles(), await composer.inputValue()]).toEqual([['One', 'Two'], 'A draft'])
   // The app has taken over the line that the page opened: one for each start.
   expect(cloud.journal.frames('ready')).toHaveLength(2)
+})
+
+test.for([
+  ['a cut line', 'connectionreset'],
+  ['a busy host', { status: 503 }],
+  ['a host that was told to keep its 404', { status: 404, headers: { 'cache-control': 'max-age=31536000' } }],
+  ['a notice in its place', { contentType: 'text/html', body: '<p>Back soon' }],
+] as const)(
+  'a first visit that lost its script to %s starts by itself, with the draft',
+  async ([_, loss], { device }) => {
+    const phone = await device({ path: null, input: 'voice' })
+    const { page } = phone
+    let losses = 0
+    await page.route(APP_SCRIPT, async (route) => {
+      if (losses++ > 1) return route.continue()
+      await (typeof loss === 'string' ? route.abort(loss) : route.fulfill(loss))
+    })
+    await page.goto('/', { waitUntil: 'commit' })
+    await page.click('#vtoggle')
+    await phone.composer.fill('A draft')
+    await phone.connected()
+    expect(losses).toBeGreaterThan(1)
+    expect(await phone.composer.inputValue()).toBe('A draft')
+  },
+)
+
+test('a page whose script the next release has replaced takes that one, and meanwhile says that it loads', async ({
+  device,
+  expectedErrors,
+}) => {
+  expectedErrors.push(/boot_stall/)
+  const phone = await device({ path: null, fakeClock: true, locale: 'ru' })
+  const { page } = phone
+  let isOut = false
+  await page.route(/\/$/, async (route) => {
+    if (isOut) return route.continue()
+    const response = await route.fetch()
+    const body = (await response.text()).replace(/\/assets\/app-[\w-]+\.js/, '/assets/app-before.js')
+    await route.fulfill({ response, body })
+  })
+  await page.goto('/')
+  await page.clock.fastForward(10_000)
+  await page.getByText('Всё ещё загружается…').waitFor()
+  isOut = true
+  await untilLater(phone, async () => (await running(phone)) !== undefined)
+  await phone.connected()
 })
 
 test('before the app is here, a notification still leads to its thread', async ({ device }) => {

@@ -55,11 +55,13 @@ function openField(person: string): void {
   if (owner === person) words.forEach(show)
 
   navigator.serviceWorker?.addEventListener('message', followNotification)
+  addEventListener('pagehide', keepDraft)
 
   window.takeFirstWords = () => {
     delete document.documentElement.dataset.early
     field.onkeydown = sendKey.onclick = null
     navigator.serviceWorker?.removeEventListener('message', followNotification)
+    removeEventListener('pagehide', keepDraft)
     for (const bubble of bubbles) bubble.remove()
     if (whoIsHere() === person) return shown()
     // In another tab somebody else has signed in meanwhile.
@@ -80,6 +82,15 @@ function openField(person: string): void {
     show(text)
     session.setJson(WORDS_KEY, [person, ...shown()])
     field.value = ''
+  }
+
+  /** Where the app keeps the drafts of a page that it leaves. */
+  function keepDraft(): void {
+    if (!field.value) return
+    const [owner, drafts, edits] = asList(session.getJson('ew_draft'))
+    const kept = owner === person ? asRecord(drafts) : {}
+    const assistant = [asText(kept.assistant), field.value].filter(Boolean).join('\n')
+    session.setJson('ew_draft', [person, { ...kept, assistant }, owner === person ? edits : []])
   }
 
   function show(text: string): void {

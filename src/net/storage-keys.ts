@@ -41,6 +41,7 @@ type DeviceKey =
   | 'ew_lang_unsent'
   | 'ew_last_appver'
   | 'ew_list_collapsed'
+  | 'ew_lost_starts'
   | 'ew_native_local_identity'
   | 'ew_native_pickup'
   | 'ew_native_terminal_seen'

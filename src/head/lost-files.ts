@@ -1,0 +1,118 @@
+/**
+ * Asks again for a file of the page that did not come: the line was cut, or the host was in the middle of a change. When
+ * it was the app's own script, the page starts again, for browsers remember that a module failed.
+ */
+
+import { session } from '@/net/storage'
+import { sleep } from '@/util/wait'
+
+const PAUSE_MS = 1000
+const PAUSE_MAX_MS = 60_000
+const ANSWER_MS = 30_000
+/** A script on a dead line may neither come nor fail. */
+const PATIENCE_MS = 45_000
+/** Nobody loses the page between two keys. */
+const TYPING_MS = 2000
+const SAY_SO_MS = 10_000
+const STARTS_KEY = 'ew_lost_starts'
+const APP_SCRIPT = /<script type="module"[^>]* src="([^"]+)"/
+
+/** No pack is here yet. */
+const STILL_LOADING: Record<string, string> = {
+  ar: 'ما زال التحميل جاريًا…',
+  en: 'Still loading…',
+  es: 'Sigue cargando…',
+  ko: '아직 불러오는 중…',
+  ru: 'Всё ещё загружается…',
+  zh: '仍在加载…',
+}
+
+type Lost = HTMLScriptElement | HTMLLinkElement
+
+/** Doubles with every try, also across the starts that were in vain. */
+let pauseMs = Math.min(PAUSE_MS * 2 ** Number(session.get(STARTS_KEY)), PAUSE_MAX_MS)
+let appCame = false
+let startingAgain = false
+let typedAt = 0
+
+export function watchFiles(): void {
+  addEventListener('error', ({ target }) => onFile(target, false), true)
+  addEventListener('load', ({ target }) => onFile(target, true), true)
+  addEventListener('input', () => (typedAt = Date.now()), true)
+}
+
+/** For the app's page. Its own line under the name takes the words' place. */
+export function watchStart(): void {
+  setTimeout(() => {
+    const line = document.getElementById('cosmos-home-state')
+    if (appCame || !line) return
+    line.textContent = STILL_LOADING[document.documentElement.lang] ?? ''
+    line.classList.add('on')
+  }, SAY_SO_MS)
+  setTimeout(() => appCame || void startAgain(), PATIENCE_MS)
+}
+
+function onFile(file: EventTarget | null, came: boolean): void {
+  const isApp = file instanceof HTMLScriptElement && file.type === 'module'
+  if (isApp && came) {
+    appCame = true
+    session.remove(STARTS_KEY)
+  } else if (isApp) void startAgain()
+  else if (!came && (file instanceof HTMLScriptElement || isSheet(file))) void askAgain(file)
+}
+
+function isSheet(file: EventTarget | null): file is HTMLLinkElement {
+  return file instanceof HTMLLinkElement && file.rel === 'stylesheet'
+}
+
+async function startAgain(): Promise<void> {
+  if (startingAgain) return
+  startingAgain = true
+  do await pause()
+  while (!appCame && !(await canStart()))
+  while (Date.now() - typedAt < TYPING_MS) await sleep(TYPING_MS)
+  if (appCame) return
+  session.set(STARTS_KEY, String(Number(session.get(STARTS_KEY)) + 1))
+  location.reload()
+}
+
+/** One that something here blocks is not asked for without end. */
+async function askAgain(lost: Lost): Promise<void> {
+  const address = lost instanceof HTMLLinkElement ? lost.href : lost.src
+  do {
+    if (pauseMs === PAUSE_MAX_MS) return
+    await pause()
+  } while (!isCode(await textAt(address)))
+  // A clone would count as run.
+  const next = document.createElement(lost.localName)
+  for (const { name, value } of lost.attributes) next.setAttribute(name, value)
+  lost.replaceWith(next)
+}
+
+/** The host may have gone on to another release, whose page names another script. */
+async function canStart(): Promise<boolean> {
+  const [, script] = APP_SCRIPT.exec(await textAt(location.pathname)) ?? []
+  return script !== undefined && isCode(await textAt(script))
+}
+
+/** Some hosts answer with a page what they do not have. */
+function isCode(text: string): boolean {
+  return /^\s*[^\s<]/.test(text)
+}
+
+/** Renews the browser's copy, which may be a refusal or a notice that the host told it to keep. */
+async function textAt(address: string): Promise<string> {
+  try {
+    const file = await fetch(address, { cache: 'reload', signal: AbortSignal.timeout(ANSWER_MS) })
+    return file.ok ? await file.text() : ''
+  } catch {
+    return ''
+  }
+}
+
+/** Ends early when the network is back. Many pages lose the same host at once, and must not all come back at once. */
+async function pause(): Promise<void> {
+  const back = new Promise((over) => addEventListener('online', over, { once: true }))
+  await Promise.race([back, sleep(pauseMs * (0.5 + Math.random()))])
+  pauseMs = Math.min(2 * pauseMs, PAUSE_MAX_MS)
+}
