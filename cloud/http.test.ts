@@ -159,7 +159,10 @@ test('the app is served packed and cached, to this machine only', async () => {
     expect(await statusOf(url, path), path).toBe(404)
   }
   expect(await statusOf(url, '/', { host: 'localhost.x.test' })).toBe(403)
-  expect(await statusOf(url, '/ws', { host: 'x.test', connection: 'upgrade', upgrade: 'websocket' })).toBe(403)
+  const socket = { connection: 'upgrade', upgrade: 'websocket' }
+  expect(await statusOf(url, '/ws', { ...socket, host: 'x.test' })).toBe(403)
+  for (const origin of ['https://x.test', 'https://localhost.x.test', 'null'])
+    expect(await statusOf(url, '/ws', { ...socket, origin }), origin).toBe(403)
 })
 
 test('a crash report is recorded, also from another port of this machine', async ({ cloud }) => {

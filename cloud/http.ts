@@ -6,7 +6,7 @@ import { asRecord, parseJson } from '@/util/read'
 import { table } from '@/util/table'
 import { serveAppFile } from './http/app-files'
 import { authEndpoints } from './http/auth'
-import { type Answer, addressOf, fail, isLoopback, originOf, tokenOf } from './http/exchange'
+import { type Answer, addressOf, fail, isLoopback, isOwnOrigin, originOf, tokenOf } from './http/exchange'
 import { historyEndpoints } from './http/history'
 import { listEndpoints } from './http/lists'
 import { MEDIA_PATH, serveMedia, takeUpload } from './http/media'
@@ -69,7 +69,7 @@ async function route(service: Service, request: IncomingMessage, response: Serve
 
 /** A page on another port of this machine may call, with its bearer and without cookies. */
 function allowLoopbackOrigin({ headers: { origin } }: IncomingMessage, response: ServerResponse): boolean {
-  if (!origin || !isLoopback(origin.replace(/^https?:\/\//, ''))) return false
+  if (!origin || !isOwnOrigin(origin)) return false
   response.setHeader('Access-Control-Allow-Origin', origin).setHeader('Vary', 'Origin')
   response.setHeader('Access-Control-Allow-Headers', 'authorization, content-type, cache-control')
   return true

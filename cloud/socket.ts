@@ -8,7 +8,7 @@ import { FRAME } from '@/wire/frames'
 import { dashboardOf } from './dashboard'
 import { SLASH_COMMANDS } from './demo/skills'
 import { sendFullHistory } from './history'
-import { addressOf, isLoopback } from './http/exchange'
+import { addressOf, isLoopback, isOwnOrigin } from './http/exchange'
 import { welcomeLocalDevice } from './members'
 import type { Fields, Service } from './service'
 import { threadSettings } from './settings'
@@ -29,7 +29,9 @@ const MEDIA_COOKIE_SEC = 30 * 24 * 3600
 
 export function handleUpgrade(service: Service, request: IncomingMessage, stream: Duplex, head: Buffer): void {
   const { pathname, searchParams } = addressOf(request)
-  if (!isLoopback(request.headers.host) || pathname !== '/ws') {
+  const { host, origin } = request.headers
+  // Browsers open a socket to any address for any page. What is no browser names no origin.
+  if (!isLoopback(host) || !isOwnOrigin(origin ?? 'http://localhost') || pathname !== '/ws') {
     stream.on('error', () => stream.destroy())
     stream.end(`HTTP/1.1 ${pathname === '/ws' ? '403 Forbidden' : '404 Not Found'}\r\nConnection: close\r\n\r\n`)
     return

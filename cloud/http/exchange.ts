@@ -49,6 +49,11 @@ export function isLoopback(host = ''): boolean {
   return LOOPBACK_HOST.test(host)
 }
 
+/** Only a page on this machine, or in a shell, may call: anybody can make a token, whose secret is public. */
+export function isOwnOrigin(origin: string): boolean {
+  return isLoopback(origin.replace(/^[\w.+-]+:\/\//, ''))
+}
+
 export function tokenOf({ headers }: IncomingMessage): string {
   return headers.authorization?.replace(/^Bearer /i, '') ?? ''
 }
