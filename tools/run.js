@@ -1,8 +1,7 @@
 /** The one entry behind every `npm` script. It needs nothing but Node, and installs the rest when it is missing. */
 
 import { spawn, spawnSync } from 'node:child_process'
-import { createHash } from 'node:crypto'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { parseArgs } from 'node:util'
@@ -10,7 +9,6 @@ import { ensureChromium } from './chromium.js'
 import { ensureOtherEngines } from './other-engines.js'
 
 const ROOT = dirname(dirname(fileURLToPath(import.meta.url)))
-const INSTALL_MARK = join(ROOT, 'node_modules', '.lock-hash')
 
 const [task = '', ...rest] = process.argv.slice(2)
 
@@ -68,14 +66,33 @@ install()
 await run()
 
 function install() {
-  const hash = createHash('sha256').update(readFileSync('package-lock.json')).digest('hex')
-  if (existsSync(INSTALL_MARK) && readFileSync(INSTALL_MARK, 'utf8') === hash) return
+  if (isInstalled()) return
   console.log('Installing packages …')
+  // Not `npm ci`, which first empties the folder, also without a network.
   // Errors only: npm would warn that `pdfjs-dist` asks for a newer Node, where it never runs.
-  const ci = 'npm ci --include=dev --no-audit --no-fund --loglevel=error'
-  const { status } = spawnSync(ci, { stdio: 'inherit', shell: true })
+  const npm = 'npm install --no-save --include=dev --no-audit --no-fund --loglevel=error'
+  const { status } = spawnSync(npm, { stdio: 'inherit', shell: true })
   if (status !== 0) process.exit(status ?? 1)
-  writeFileSync(INSTALL_MARK, hash)
+}
+
+/** Whoever installed them, npm has noted what is there. Of the optional ones each machine has only its own. */
+function isInstalled() {
+  const here = packagesIn('node_modules/.package-lock.json')
+  return Object.entries(packagesIn('package-lock.json')).every(
+    ([path, { optional, integrity }]) => !path || optional || (here[path] && here[path].integrity === integrity),
+  )
+}
+
+/**
+ * @param {string} lockFile
+ * @returns {Record<string, { optional?: boolean, integrity?: string }>}
+ */
+function packagesIn(lockFile) {
+  try {
+    return JSON.parse(readFileSync(lockFile, 'utf8')).packages
+  } catch {
+    return {}
+  }
 }
 
 async function build() {
