@@ -572,7 +572,7 @@ test('a quote travels with its line and leads back to what it quotes', async ({ 
   await phone.page.locator('.bubble.cc.hflash').waitFor()
 })
 
-test('a quote goes when a file is attached, its conversation is cleared, or another opens', async ({
+test('a quote goes when a file is attached or its conversation is cleared, and waits while another is open', async ({
   cloud,
   desktop,
 }) => {
@@ -597,8 +597,14 @@ test('a quote goes when a file is attached, its conversation is cleared, or anot
 
   await quote('Three.')
   await desktop.open('agent:nova')
+  await quoteGoes()
   await desktop.say('elsewhere')
   expect(await cloud.until('text')).not.toHaveProperty('quote')
+  await desktop.open('assistant')
+  await page.locator('.hqbar', { hasText: 'Three.' }).waitFor()
+  await desktop.say('back again')
+  await quoteGoes()
+  await expect.poll(() => cloud.journal.frames('text').at(-1)).toMatchObject({ quote: { text: 'Three.' } })
 })
 
 test('a notification leads out of whatever lies over another thread', async ({ cloud, phone }) => {

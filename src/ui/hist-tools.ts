@@ -6,7 +6,7 @@ import { onWipe } from '@/util/wipe'
 import { type HistToolsDeps, setTools } from './hist-tools/deps'
 import { watchHeadFit } from './hist-tools/head-fit'
 import { initPaging } from './hist-tools/paging'
-import { clearQuote } from './hist-tools/quote'
+import { showQuote } from './hist-tools/quote'
 import { withRoom } from './lazy'
 import type { Sheet } from './sheet'
 
@@ -25,9 +25,9 @@ export function initHistTools(deps: HistToolsDeps): void {
   deps.searchButton.addEventListener('click', openSearch)
 }
 
-/** Nothing of one person's messages, or of one thread's, stays open for the next. */
+/** Nothing of one person's messages, or of one thread's, stays open for the next. A quote waits for its thread. */
 export function resetHistTools(): void {
-  clearQuote()
+  showQuote()
   searchSheet?.close()
   searchSheet = undefined
 }

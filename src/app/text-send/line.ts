@@ -94,7 +94,7 @@ function mustWait(thread: ThreadId): boolean {
 function keep(line: Line, frame: Up<'text'>, parked: boolean): void {
   const { cmid, brain, text, quote } = line
   SFX.sendText()
-  if (quote) clearQuote()
+  if (quote) clearQuote(brain)
   // The composer also stands under the list, where a line would seem to vanish.
   if (chatHidden()) pickThreadLocal(brain)
   const entry: HistEntry = { r: 'me', kind: 'text', ...line }
