@@ -4,11 +4,12 @@ import { fileURLToPath } from 'node:url'
 import type { Locator } from 'playwright-core'
 import { UPLOAD_MAX_BYTES } from '@/util/upload-rules'
 import { ASSISTANT_SKILLS } from '../cloud/demo/skills'
+import { uploadNamed } from '../cloud/files'
 import { openSettings, tracesOf } from './support/account'
 import { caller } from './support/call'
 import { endSession, file, pick, picture, watchAddresses } from './support/files'
 import { type Cloud, type Device, expect, stopClock, test } from './support/journey'
-import { echo } from './support/queue'
+import { busyThread, echo, press, queue } from './support/queue'
 
 const tray = ({ page }: Device) => page.locator('.attachcell').evaluateAll((all) => all.map((el) => el.ariaLabel))
 const widthOf = (picture: Locator) => picture.evaluate((img) => Reflect.get(img, 'naturalWidth'))
@@ -307,6 +308,38 @@ test('limits are told; odd files break nothing; of a batch, what got through is 
   expect(await page.getByAltText('refused.png').count()).toBe(0)
   expect(await phone.bubbles()).toContain('📎 photognp.exe')
   expect(await page.locator('#log').evaluate((log) => log.scrollWidth - log.clientWidth)).toBe(0)
+})
+
+test('a text that is too long for a message arrives whole, as a file', async ({ cloud, device }) => {
+  const desktop = await device({ size: 'desktop' })
+  const { page, composer } = desktop
+  const contract = `Rental agreement: flat 4/5\n${'§ words, Wörter, 词语\n'.repeat(1000)}`
+  const arrived = async () => {
+    const { path, name, caption } = await cloud.until('user_file')
+    return [name, uploadNamed(cloud.me, path)?.bytes.toString(), caption]
+  }
+  cloud.say('assistant', 'Is this fair?')
+  await busyThread(cloud, desktop)
+  await desktop.say(contract)
+  expect(await arrived()).toEqual(['Rental agreement flat 4 5.txt', contract.trim(), ''])
+  await expect.poll(() => composer.inputValue()).toBe('')
+
+  await desktop.bubble('Is this fair?').click({ button: 'right' })
+  await page.click('[data-mm="quote"]')
+  await desktop.say(contract)
+  expect(await arrived()).toEqual([expect.any(String), `> Is this fair?\n\n${contract.trim()}`, ''])
+  await page.locator('.hqbar').waitFor({ state: 'detached' })
+
+  await queue(desktop, 'a short line')
+  await press(desktop, 'a short line', 'Edit')
+  await desktop.say(contract)
+  await expect.poll(() => errorLine(desktop)).toContain('Too long for one message')
+  expect([await composer.inputValue(), cloud.journal.frames('queue_edit')]).toEqual([contract, []])
+
+  const phone = await device()
+  await phone.open('assistant')
+  await phone.bubble('Rental agreement flat 4 5.txt').first().getByRole('link').click()
+  await phone.page.getByText('§ words, Wörter, 词语').first().waitFor()
 })
 
 test('nothing of an upload outlasts its person', async ({ cloud, phone }) => {

@@ -9,10 +9,11 @@ import {
   returnToComposer,
   takeFromComposer,
 } from '@/ui/composer'
-import { peekQuote } from '@/ui/hist-tools'
+import { clearQuote, peekQuote } from '@/ui/hist-tools'
 import { SFX } from '@/ui/sfx'
 import { attemptAsync } from '@/util/attempt'
 import { watchIdentity } from '@/util/identity'
+import { fitsOneMessage } from '@/util/kept-text'
 import { onWipe } from '@/util/wipe'
 import { FRAME } from '@/wire/frames'
 import type { FrameHandlers } from '@/wire/types'
@@ -87,7 +88,7 @@ export async function sendText(): Promise<void> {
   if (isGated(() => void sendText())) return
   const text = composerText().trim()
   if (sendQueueEdit(text)) return
-  if (deps.hasStaged()) void sendWithAttachments()
+  if (deps.hasStaged() || !fitsOneMessage(text)) void sendWithAttachments()
   else await sendFromComposer(text)
 }
 
@@ -127,6 +128,11 @@ async function sendFromComposer(text: string): Promise<void> {
 
 async function sendWithAttachments(): Promise<void> {
   const caption = lendFromComposer(uplinkBrain())
+  // Files leave without a quote. Words that become one keep theirs.
+  const quote = peekQuote()
+  const words = quote ? `${quote.text.replace(/^/gm, '> ')}\n\n${caption.text}` : caption.text
   SFX.sendText()
-  caption.settle((await attemptAsync('attachments', () => deps.flushStaged(caption.text))) === true)
+  const sent = (await attemptAsync('attachments', () => deps.flushStaged(words))) === true
+  if (sent && quote && quote === peekQuote()) clearQuote()
+  caption.settle(sent)
 }

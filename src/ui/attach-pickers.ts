@@ -6,12 +6,13 @@
 import { t } from '@/i18n'
 import { uplinkBrain } from '@/net/active-brain'
 import { watchIdentity } from '@/util/identity'
-import { imgFromPaste } from '@/util/misc'
+import { fitsOneMessage } from '@/util/kept-text'
+import { pastedFiles } from '@/util/pasted'
 import { asList, asRecord, asText, isRecord, messageOf } from '@/util/read'
 import type { ThreadId } from '@/wire/types'
-import { isInSight } from './composer'
-import { setError, toast } from './notify'
-import { MAX_N, stageFile, stageFor, tooBigForUpload, UPLOAD_MAX_MB } from './staged'
+import { insertText, isEditing, isInSight } from './composer'
+import { setError } from './notify'
+import { MAX_N, stageFile, stageFor, textFile, tooBigForUpload, trayOf, UPLOAD_MAX_MB } from './staged'
 
 export interface AttachDeps {
   ta: HTMLTextAreaElement
@@ -43,12 +44,7 @@ export function initAttach(given: AttachDeps): void {
   fileInput.addEventListener('cancel', () => {
     choosing = undefined
   })
-  ta.addEventListener('paste', (paste) => {
-    const picture = imgFromPaste(paste)
-    if (!picture) return
-    paste.preventDefault()
-    stageFile(picture)
-  })
+  ta.addEventListener('paste', onPaste)
   // Over each new element comes first the one, then the other, and the file may be dropped in between.
   for (const type of ['dragenter', 'dragover', 'drop'] as const) window.addEventListener(type, onDrag)
 }
@@ -74,6 +70,18 @@ export function openAttachmentPicker(): void {
   )
 }
 
+/** What is left to the field arrives there as words. */
+function onPaste(paste: ClipboardEvent): void {
+  if (!paste.clipboardData) return
+  const { files, text } = readTransfer(paste.clipboardData)
+  // Above the field it leaves room for what there is to say about it.
+  const isLong = !fitsOneMessage(text) && !isEditing() && trayOf().length < MAX_N
+  if (files.length > 0) stageFile(...files)
+  else if (isLong) stageFor(uplinkBrain(), [textFile(text)], t('attach.long_text'))
+  else return
+  paste.preventDefault()
+}
+
 /** Left to the browser, a dropped file takes the place of the app. */
 function onDrag(event: DragEvent): void {
   const { dataTransfer, type } = event
@@ -81,16 +89,24 @@ function onDrag(event: DragEvent): void {
   event.preventDefault()
   if (!isInSight(deps.compose)) dataTransfer.dropEffect = 'none'
   else if (type === 'drop') {
-    // A folder comes as a file that cannot be read.
-    const items = [...dataTransfer.items].filter((item) => !item.webkitGetAsEntry()?.isDirectory)
-    stageFile(...items.flatMap((item) => item.getAsFile() ?? []))
+    const { files, text } = readTransfer(dataTransfer)
+    if (files.length > 0) stageFile(...files)
+    else if (text) insertText(text)
   }
+}
+
+function readTransfer(transfer: DataTransfer): { files: readonly File[]; text: string } {
+  // A folder comes as a file that cannot be read.
+  const items = [...transfer.items].filter((item) => !item.webkitGetAsEntry()?.isDirectory)
+  const text = transfer.getData('text/plain')
+  const files = items.flatMap((item) => item.getAsFile() ?? [])
+  return { files: pastedFiles({ text, html: transfer.getData('text/html'), files }), text }
 }
 
 function stagePicked({ attachments, tooLarge }: Record<string, unknown>, thread: ThreadId): void {
   const files: File[] = []
   let leftOut = Number(tooLarge) > 0
-  for (const item of asList(attachments).slice(0, MAX_N).filter(isRecord)) {
+  for (const item of asList(attachments).filter(isRecord)) {
     try {
       const file = fileOf(item)
       if (file && !tooBigForUpload(file)) files.push(file)
@@ -99,8 +115,7 @@ function stagePicked({ attachments, tooLarge }: Record<string, unknown>, thread:
       setError(t('attach.upload_fail'))
     }
   }
-  stageFor(thread, files)
-  if (leftOut) toast(tooBig())
+  stageFor(thread, files, leftOut ? tooBig() : '')
 }
 
 /** Throws when the text is no base64. */

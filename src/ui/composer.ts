@@ -6,7 +6,7 @@ import { forgetHeldWords, forgetNextPage, keepForNextPage } from './composer/hel
 import { typeAnywhere } from './composer/type-anywhere'
 import { eraseField, isComposing, isSendKey } from './dom'
 
-export { composerText, setComposerText } from './composer/field'
+export { composerText, insertText, setComposerText } from './composer/field'
 export {
   cancelEditInComposer,
   composerFollowThread,

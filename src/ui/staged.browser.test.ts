@@ -74,6 +74,21 @@ test('what is put back goes to the front of its own tray, and never to the next 
   expect([staged.restoreStaged(items, 'assistant', identity), names(), compose.className]).toEqual([0, '', ''])
 })
 
+test('source code that comes as a film is none', () => {
+  const file = (name: string) => new File(['x'], name, { type: 'video/mp2t' })
+  staged.stageFile(file('a.ts'), file('b.mts'), file('film.mpeg'), file('other.mpeg'))
+  expect(staged.trayOf().map(({ file }) => [file.name, file.type])).toEqual([
+    ['a.ts', 'text/plain'],
+    ['b.mts', 'text/plain'],
+    ['film.mpeg', 'video/mp2t'],
+  ])
+})
+
+test('a photo has something to show while its small copy is made', () => {
+  stage('a', 'image/jpeg', 2_000_000)
+  expect(attachPrev.querySelector('img')?.src).toMatch(/^data:image/)
+})
+
 test('a redraw leaves the focus on the key that is about to be pressed', () => {
   stage('ab')
   const remove = attachPrev.querySelector('button')
@@ -106,15 +121,19 @@ test('a pasted picture is staged, pasted words are left to the field', () => {
     fill(clipboardData.items)
     return ta.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }))
   }
+  const picture = new File(['x'], 'p', { type: 'image/png' })
   expect(paste((items) => items.add('words', 'text/plain'))).toBe(true)
-  expect(paste((items) => items.add(new File(['x'], 'p', { type: 'image/png' })))).toBe(false)
+  expect(paste((items) => [items.add('1\t2', 'text/plain'), items.add(picture)])).toBe(true)
+  expect(paste((items) => items.add(picture))).toBe(false)
   expect(names()).toBe('p')
+  expect(paste((items) => items.add(`A contract\n${'word '.repeat(2000)}`, 'text/plain'))).toBe(false)
+  expect([names(), toast.textContent]).toEqual(['pA contract.txt', t('attach.long_text')])
 })
 
 const item = (name: string, dataBase64 = 'eA==') => ({ name, dataBase64 })
 
 test.each([
-  ['eight files', { attachments: [...'abcdefgh'].map((name) => item(name)) }, 'abcdef', 'attach.staged', ''],
+  ['eight files', { attachments: [...'abcdefgh'].map((name) => item(name)) }, 'abcdef', 'attach.limit', ''],
   ['one without bytes', { attachments: [item('a', ''), null, item('')] }, 'attachment', 'attach.too_big', ''],
   ['one that the shell refused', { attachments: [item('a')], tooLarge: 1 }, 'a', 'attach.too_big', ''],
   [
@@ -129,6 +148,6 @@ test.each([
 ] as const)("the shell's picker answers with %s", async (_, answer, left, toasted, inRed) => {
   pickAttachments.mockImplementation(() => (answer instanceof Error ? Promise.reject(answer) : Promise.resolve(answer)))
   openAttachmentPicker()
-  const texts = [toasted, inRed].map((key) => key && t(key, { mb: 25 }))
+  const texts = [toasted, inRed].map((key) => key && t(key, { mb: 25, n: 6 }))
   await expect.poll(() => [names(), toast.textContent, error.textContent]).toEqual([left, ...texts])
 })

@@ -14,6 +14,7 @@ export {
   takeStagedForVoice,
   uploadForRide,
 } from './staged/send'
+export { textFile } from './staged/text-file'
 export {
   clearStaged,
   hasStaged,
@@ -27,4 +28,5 @@ export {
   stageFile,
   stageFor,
   type TrayTake,
+  trayOf,
 } from './staged/tray'

@@ -1,17 +1,10 @@
 import { expect, test } from 'vitest'
-import { detectProvFromKey, imgFromPaste, trimSet } from './misc'
+import { detectProvFromKey, trimSet } from './misc'
 
 test('trimSet keeps the newest members', () => {
   const seen = new Set([1, 2, 3, 4, 5])
   trimSet(seen, 2)
   expect([...seen]).toEqual([4, 5])
-})
-
-test('imgFromPaste finds the picture behind other items', () => {
-  const item = (kind: string, type: string) => ({ kind, type, getAsFile: () => type })
-  const items = [item('string', 'image/svg+xml'), item('file', 'text/plain'), item('file', 'image/png')]
-  expect(imgFromPaste({ clipboardData: { items } })).toBe('image/png')
-  expect(imgFromPaste({ clipboardData: null })).toBeNull()
 })
 
 const PROVIDERS = [null, { id: 'bare' }, { id: 'long', keyPrefix: 'sk-a' }, { id: 'short', keyPrefix: 'sk-' }]

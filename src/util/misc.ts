@@ -2,10 +2,6 @@
 
 import { asList, asRecord, asText } from './read'
 
-interface Paste<File> {
-  clipboardData?: { items: ArrayLike<{ kind: string; type: string; getAsFile(): File | null }> } | null
-}
-
 /** Drops the oldest members until `max` are left. */
 export function trimSet(set: Set<unknown> | Map<unknown, unknown>, max: number): void {
   for (const oldest of set.keys()) {
@@ -17,12 +13,6 @@ export function trimSet(set: Set<unknown> | Map<unknown, unknown>, max: number):
 /** A drawing may have no size of its own, and needs one from the style sheet. */
 export function isSvgSrc(url = '', mime = ''): boolean {
   return /svg/i.test(mime) || /\.svg(?:$|[?#])/i.test(url)
-}
-
-/** The first picture among what was pasted. */
-export function imgFromPaste<File>(paste: Paste<File>): File | null {
-  const items = Array.from(paste.clipboardData?.items ?? [])
-  return items.find(({ kind, type }) => kind === 'file' && type.startsWith('image/'))?.getAsFile() ?? null
 }
 
 /** The id of the first provider of the dashboard's list whose prefix begins `key`, else "". */

@@ -19,6 +19,7 @@ import type { MsgFate, QueueAction, QueueOpAnswer } from '@/ui/msg-fate'
 import { setError, toast } from '@/ui/notify'
 import { tellIfLost } from '@/ui/tell-if-lost'
 import { watchIdentity } from '@/util/identity'
+import { fitsOneMessage } from '@/util/kept-text'
 import { armPending, clearPending } from '@/util/pending'
 import type { ReplyBooks } from '@/util/reply-books'
 import { onThreadCleared } from '@/util/thread-cleared'
@@ -70,6 +71,10 @@ export function sendQueueEdit(text: string): boolean {
   }
   if (!line || !text) return false
   const changed = text !== line.text.trim()
+  if (changed && !fitsOneMessage(text)) {
+    setError(t('queue.tooLong'), ERROR_MS)
+    return true
+  }
   if (changed && getTransportOwner() === 'web' && !connAccepted()) {
     setError(t('err.not_connected_send'), ERROR_MS)
     return true

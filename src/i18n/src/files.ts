@@ -19,6 +19,14 @@ export default {
     es: 'Máximo de adjuntos a la vez: {n}',
     ar: 'الحد الأقصى للمرفقات في المرة الواحدة: {n}',
   },
+  'attach.long_text': {
+    zh: '文字太长，一条消息放不下，会作为文件发送',
+    en: 'Too long for one message, so the text goes as a file',
+    ko: '메시지 하나로 보내기엔 너무 길어서 파일로 보내요',
+    ru: 'Текст слишком длинный для сообщения и отправится файлом',
+    es: 'El texto es demasiado largo para un mensaje: irá como archivo',
+    ar: 'النص أطول من أن تتسع له رسالة واحدة، لذا يُرسل كملف',
+  },
   'attach.remove': { zh: '移除', en: 'Remove', ko: '제거', ru: 'Убрать', es: 'Quitar', ar: 'إزالة' },
   'attach.ride_all_fail': {
     zh: '附件没传上去（{why}），已放回输入框上方；你说的话已照常发出',

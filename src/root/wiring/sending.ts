@@ -45,7 +45,7 @@ export function wireSending(): void {
     callOffUpload: (thread) => attach.now?.callOffUpload(thread),
     slashMenuOpen: () => attach.now?.slashMenuOpen() ?? false,
     hasStaged,
-    flushStaged: async (caption) => attach.now?.flushStaged(caption) ?? false,
+    flushStaged: async (words) => (await attach.load()).flushStaged(words),
   })
   plusBtn.addEventListener('click', () => attach.use((block) => block.plusMenu?.toggle()))
   initNewSession({ newSessBtn: byId('newsession') })

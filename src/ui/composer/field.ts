@@ -20,6 +20,13 @@ export function setComposerText(text: string): void {
   field.dispatchEvent(new Event('input', { bubbles: true }))
 }
 
+/** At the cursor, as a paste would. */
+export function insertText(text: string): void {
+  field.setRangeText(text, field.selectionStart, field.selectionEnd, 'end')
+  field.dispatchEvent(new Event('input', { bubbles: true }))
+  field.focus()
+}
+
 export function focusField(): void {
   field.focus()
 }

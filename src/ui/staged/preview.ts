@@ -3,9 +3,13 @@
 import { dataUrlOf, isPlainMedia } from '@/net/harmless'
 import { mayFail } from '@/util/attempt'
 import { mediaKindOf } from '@/util/upload-rules'
+import { isCheapToDraw } from '../drawing'
 
 /** Painting a camera's photo stalls the page for a moment and takes 50 MB, each time. Above this a small copy shows. */
 const SHOWN_WHOLE_MAX_BYTES = 1_000_000
+
+const NOTHING = 'data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw=='
+const BROKEN = 'data:,'
 
 const thumbnails = new WeakMap<File, Promise<Blob | null>>()
 /** One photo at a time is unpacked. */
@@ -18,19 +22,31 @@ export function previewUrl(file: File): string {
 
 export function showPreview(el: HTMLImageElement | HTMLVideoElement, file: File, url: string): void {
   const isLargeStill = el instanceof HTMLImageElement && file.size > SHOWN_WHOLE_MAX_BYTES && file.type !== 'image/gif'
-  if (!url) void mayFail('preview', async () => el.setAttribute('src', await dataUrlOf(file)))
-  else if (!isLargeStill) el.src = url
-  else {
-    el.dataset.full = url
-    void thumbnailOf(file).then((small) => (small ? showOnce(el, small) : el.setAttribute('src', url)))
+  if (url && !isLargeStill) {
+    el.src = url
+    return
   }
+  // Engines show a picture without an address as a broken one.
+  el.src = NOTHING
+  el.ariaBusy = 'true'
+  if (url) el.dataset.full = url
+  void (url ? thumbnailOf(file) : drawingOf(file)).then((shown) => {
+    el.ariaBusy = null
+    if (shown instanceof Blob) showOnce(el, shown)
+    else el.src = shown ?? url
+  })
 }
 
 /** A picture that has loaded needs its address no longer. */
-function showOnce(el: HTMLElement, bytes: Blob): void {
+function showOnce(el: HTMLImageElement | HTMLVideoElement, bytes: Blob): void {
   const url = URL.createObjectURL(bytes)
   for (const end of ['load', 'error']) el.addEventListener(end, () => URL.revokeObjectURL(url))
-  el.setAttribute('src', url)
+  el.src = url
+}
+
+/** As data; one that would hold up the app is none, and goes by its name. */
+async function drawingOf(file: File): Promise<string | null> {
+  return (await mayFail('preview', async () => ((await isCheapToDraw(file)) ? dataUrlOf(file) : null))) ?? BROKEN
 }
 
 function thumbnailOf(file: File): Promise<Blob | null> {

@@ -9,6 +9,7 @@ import { type SentFile, type UploadedFile, type UploadOptions, uploadStagedItems
 import { deviceTz, getReadyState, wsSendConfirmed } from '@/net/ws'
 import { isAgentThread } from '@/util/brain-id'
 import type { HistEntry } from '@/util/hist-entry'
+import { fitsOneMessage } from '@/util/kept-text'
 import { mediaKindOf, tooBigForUpload, UPLOAD_MAX_MB } from '@/util/upload-rules'
 import { FRAME } from '@/wire/frames'
 import type { ThreadId, Up } from '@/wire/types'
@@ -16,6 +17,7 @@ import { pinInNextFrame, stamp } from '../bubble'
 import { leave, onLogChange, reside } from '../log-patch'
 import { hideToast, setError, toast } from '../notify'
 import { type AttachBubbleView, drawAttachBubble, handOver, releaseDeparted } from './bubble'
+import { textFile } from './text-file'
 import * as tray from './tray'
 
 export interface StagedDeps extends tray.TrayDeps {
@@ -42,8 +44,6 @@ interface Batch {
   stopped?: 'kept' | 'dropped'
 }
 
-const CAPTION_KEPT_MAX = 8000
-
 let deps: StagedDeps
 const underWay = new Set<Batch>()
 
@@ -53,12 +53,17 @@ export function initStaged(given: StagedDeps): void {
   onLogChange(releaseDeparted)
 }
 
-/** Sends the open thread's tray under this caption. True only when the transport took the frame. */
-export async function flushStaged(caption: string): Promise<boolean> {
+/**
+ * Sends the open thread's tray under these words, which become a file themselves when they are too long for a message.
+ * True only when the transport took the frame.
+ */
+export async function flushStaged(words: string): Promise<boolean> {
   const thread = uplinkBrain()
   const items = tray.trayOf(thread)
-  const files = items.map(({ file }) => file)
-  if (deps.isGated(thread) || items.length === 0) return false
+  const caption = fitsOneMessage(words) ? words : ''
+  const files = [...items.map(({ file }) => file), ...(caption === words ? [] : [textFile(words)])]
+  if (deps.isGated(thread) || files.length === 0) return false
+  if (files.length > tray.MAX_N) return refuse(t('attach.limit', { n: tray.MAX_N }))
   if (files.some(tooBigForUpload)) return refuse(t('attach.too_big', { mb: UPLOAD_MAX_MB }))
 
   deps.beginSend(thread)
@@ -75,7 +80,7 @@ export async function flushStaged(caption: string): Promise<boolean> {
   const time = stamp('me', Date.now())
   reside(time, 'here', thread)
   pinInNextFrame(true)
-  toast(t('attach.uploading'))
+  toast(t(caption === words ? 'attach.uploading' : 'attach.long_text'))
   let sent = false
   try {
     sent = await uploadAndSend(batch, view)
@@ -130,7 +135,7 @@ export function commitVoiceFiles(
 ): void {
   for (const file of uploaded) {
     const { url, name, mime } = file
-    const text = file === uploaded.at(-1) && caption.slice(0, CAPTION_KEPT_MAX)
+    const text = file === uploaded.at(-1) && caption
     const said = { r: 'me', kind: mediaKindOf(mime), url, name, mime, brain, ...(text && { text }) } as const
     const entry: HistEntry = Object.assign(file.entry ?? {}, said)
     handOver(file, () => deps.pushHist(entry))

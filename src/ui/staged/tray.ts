@@ -4,6 +4,7 @@ import { t } from '@/i18n'
 import { isOpenThread, uplinkBrain } from '@/net/active-brain'
 import { abortUploads } from '@/net/upload'
 import { brainNameOf } from '@/util/brain-name'
+import { trueMime } from '@/util/file-open-kind'
 import { mediaKindOf, tooBigForUpload } from '@/util/upload-rules'
 import { onWipe } from '@/util/wipe'
 import type { ThreadId } from '@/wire/types'
@@ -77,18 +78,19 @@ export function stageFile(...files: File[]): void {
   stageFor(uplinkBrain(), files)
 }
 
-/** Of several files, a refusal is told even when the next one found room. */
-export function stageFor(thread: ThreadId, files: readonly File[]): void {
+/** Of several files, each refusal is told even when the next one found room. `note`: what else there is to say. */
+export function stageFor(thread: ThreadId, files: readonly File[], note = ''): void {
   const tray = [...trayOf(thread)]
   const isOpen = isOpenThread(thread)
-  const refusals = files.map((file) => {
+  const refusals = files.map(withTrueType).map((file) => {
     const refusal = refusalOf(file, tray)
     if (!refusal) tray.push({ file, url: previewUrl(file) })
     return refusal
   })
   // Before the page changes, or it would be laid out once more.
   if (isOpen && refusals.includes('')) deps?.ta.focus()
-  if (files.length > 0) tell(thread, refusals.findLast(Boolean) ?? t('attach.staged'))
+  const told = [...new Set([...refusals, note])].filter(Boolean).join(' · ')
+  if (told || files.length > 0) tell(thread, told || t('attach.staged'))
   setTray(thread, tray)
 }
 
@@ -169,6 +171,12 @@ function tell(thread: ThreadId, outcome: string): void {
 function setTray(thread: ThreadId, items: StagedItem[]): void {
   trays.set(thread, items)
   renderStaged()
+}
+
+/** Every end goes by the type that we name. */
+function withTrueType(file: File): File {
+  const type = trueMime(file.name, file.type)
+  return type === file.type ? file : new File([file], file.name, { type, lastModified: file.lastModified })
 }
 
 /** Why the file has no place in this tray; "" when it has. */

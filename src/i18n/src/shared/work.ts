@@ -667,6 +667,14 @@ export default {
     es: 'Editando',
     ar: 'قيد التعديل',
   },
+  'queue.tooLong': {
+    zh: '太长了，一条消息放不下，请先删短一些',
+    en: 'Too long for one message — shorten it first',
+    ko: '메시지 하나로 보내기엔 너무 길어요. 먼저 줄여 주세요',
+    ru: 'Слишком длинно для одного сообщения — сначала сократите',
+    es: 'Demasiado largo para un mensaje: acórtalo primero',
+    ar: 'أطول من أن تتسع له رسالة واحدة — اختصره أولًا',
+  },
   'queue.opGone': {
     zh: '这条消息已不在队列里',
     en: 'This message is no longer queued',

@@ -1,0 +1,11 @@
+/** A text that is too long for a message, as a file that arrives whole. */
+
+const NAME_MAX_CHARS = 40
+
+/** It goes by its first words. */
+export function textFile(text: string): File {
+  const [firstLine = ''] = text.trim().split('\n')
+  const words = firstLine.replace(/[\\/:*?"<>|\s\p{C}]+/gu, ' ').replace(/^[\s.]+/, '')
+  const name = Array.from(words).slice(0, NAME_MAX_CHARS).join('').trim()
+  return new File([text], `${name || 'text'}.txt`, { type: 'text/plain' })
+}
