@@ -12,7 +12,7 @@ function render(text: string): HTMLElement {
 function outline(node: Node): string {
   if (!(node instanceof HTMLElement)) return node.textContent ?? ''
   const inside = Array.from(node.childNodes, outline).join('')
-  if (node.matches('.md, .md-tablewrap, table, thead, tbody, tr span, .md-codewrap, pre')) return inside
+  if (node.matches('.md, .md-ibox, .md-tablewrap, table, thead, tbody, tr span, .md-codewrap, pre')) return inside
   if (node.matches('button')) return ''
   const name = node.matches('div, span') ? (node.className.split('md-').at(-1) ?? '') : node.localName
   const detail = ['start', 'data-align', 'data-lang'].flatMap((attribute) => node.getAttribute(attribute) ?? [])

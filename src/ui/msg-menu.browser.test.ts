@@ -114,6 +114,16 @@ test('the keyboard reaches any message and its actions, and comes back to it', a
   expect([document.querySelector('.cdpick'), document.activeElement]).toEqual([null, first])
 })
 
+test('what is selected is copied as words, without our keys', () => {
+  const message = textBubble('cc', 'Run `npm test`.\n\n```sh\nnpm ci\n```')
+  getSelection()?.selectAllChildren(message)
+  const clipboardData = new DataTransfer()
+  message.dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }))
+  const html = clipboardData.getData('text/html')
+  expect([html.includes('npm ci'), html.includes('button')]).toEqual([true, false])
+  expect(clipboardData.getData('text/plain')).toContain('Run npm test.')
+})
+
 test('an item takes the place it asks for', async () => {
   const item = { id: 'extra', label: 'hist.quote', icon: 'x', run() {} } as const
   registerMsgMenuItem({ ...item, when: () => true })

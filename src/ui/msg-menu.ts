@@ -6,6 +6,7 @@ import { copyText } from '@/util/clipboard'
 import type { HistEntry } from '@/util/hist-entry'
 import { onThreadCleared } from '@/util/thread-cleared'
 import { onWipe } from '@/util/wipe'
+import { copyAsWords } from './copy-selection'
 import type { IconName } from './icon-names'
 import { withRoom } from './lazy'
 import { onLogChange } from './log-patch'
@@ -60,6 +61,7 @@ export function initMsgMenu(log: HTMLElement, loadItems = itemsAreHere): void {
   const openMenu = () => (menu?.el.isConnected ? menu : undefined)
   watchPresses(log, { openMenu, isLate: () => menuIsLate, open })
   watchKeys(log, open)
+  copyAsWords(log)
   // A message that is deleted elsewhere takes its menu along.
   onLogChange(() => openMenu()?.bubble.isConnected === false && menu?.close())
 }

@@ -80,7 +80,7 @@ export function openSearch(): Sheet {
     if (!answer.ok) {
       // A reconnect overtook the answer, and the sheet is still waiting for one.
       if (answer.stale) return runSearch(query, before)
-      return say(t('hist.search_failed'), true)
+      return say(t('hist.search_failed'), () => void runSearch(query, before))
     }
 
     answered = { query, last: answer.hits.at(-1) ?? before }
@@ -95,9 +95,8 @@ export function openSearch(): Sheet {
     say(query && !list.firstChild ? t('hist.search_none') : '')
   }
 
-  function say(words: string, failed = false): void {
-    status.textContent = words
-    status.classList.toggle('failed', failed)
+  function say(words: string, retry?: () => void): void {
+    status.replaceChildren(retry ? h('button', { onclick: retry }, words) : words)
   }
 
   function hitRow(hit: SearchHit): HTMLElement {

@@ -100,7 +100,8 @@ function addressAt(line: string, at: number): Span {
 
 function inlineCode(code: string): Node[] {
   const isAddress = code === code.trim() && safeHttpUrl(code)
-  return [isAddress ? link(code, 'md-icode md-link') : h('code', { class: 'md-icode' }, code), copyBadge(code)]
+  const words = isAddress ? link(code, 'md-icode md-link') : h('code', { class: 'md-icode' }, code)
+  return [h('span', { class: 'md-ibox' }, words, copyBadge(code))]
 }
 
 function link(address: string, classes: string): HTMLElement {

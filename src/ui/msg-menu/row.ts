@@ -4,6 +4,7 @@ import { t } from '@/i18n'
 import { attempt } from '@/util/attempt'
 import type { HistEntry } from '@/util/hist-entry'
 import { logEl, rawTextOf } from '../bubble'
+import { copyAsWords } from '../copy-selection'
 import { holdDialog } from '../dialog'
 import { h } from '../dom'
 import { icon } from '../icon'
@@ -76,6 +77,7 @@ export function openSelectSheet({ text, md }: MsgMenuContext): Sheet {
   const block = h('div', { class: 'msgsel-text', dir: 'auto', tabindex: 0, ...reading })
   if (md) renderMarkdown(text, block)
   else block.textContent = text
+  copyAsWords(block)
   const copyAll = () => void copyWithToast(text)
   const sheet = openSheet(
     { label: t('msgmenu.select'), class: 'msgsel', panelClass: 'msgsel-sheet' },
