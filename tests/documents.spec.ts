@@ -8,6 +8,7 @@ import { type Device, expect, test } from './support/journey'
 
 const PDF = 'application/pdf'
 const FAILED = 'Could not fetch this file · you can still open it with the system'
+const LOCKED = 'This PDF has a password · you can open it with the system'
 const NOT_PDF = 'What came back is not a PDF · it was not opened in place'
 const SYSTEM = 'Open with system'
 
@@ -27,7 +28,7 @@ test('every file opens in the app, or says why not and offers a way out', async 
     ],
     [file('empty.pdf', PDF, ''), [NOT_PDF, SYSTEM]],
     [file('broken.pdf', PDF, '%PDF-1.4 and no more'), [FAILED, SYSTEM]],
-    [file('locked.pdf', PDF, String(pdfOf([''])).replace('/Root', lock)), [FAILED, SYSTEM]],
+    [file('locked.pdf', PDF, String(pdfOf([''])).replace('/Root', lock)), [LOCKED, SYSTEM]],
     [file('private.txt', 'text/plain'), ['Sign in again to view'], 401],
     [file('gone.txt', 'text/plain'), [FAILED, SYSTEM], 410],
     [file('prices.xlsx', ''), ['This device cannot preview this kind of file', SYSTEM]],
@@ -222,17 +223,20 @@ test('a page docks beside the chat by itself, keeps its versions, and goes with 
   expect([await held(), await tracesOf(desktop, ['secret page', 'secret_v'])]).toEqual([0, []])
 })
 
-/** Whatever gets at the app's storage, cookies or page leaves a mark; the answer lists what could be reached. */
+/**
+ * Whatever gets at the app's storage, cookies or page leaves a mark; the answer lists what could be reached. A running
+ * page has a storage and cookies of its own.
+ */
 const ATTACK = `function attack() {
   const ways = {
-    storage: () => localStorage.setItem('owned', '1'),
-    cookie: () => { document.cookie = 'owned=1' },
+    storage: () => { localStorage.setItem('owned', '1'); return localStorage.getItem('ew_backend') !== null },
+    cookie: () => { document.cookie = 'owned=1'; return document.cookie.includes('mine=1') },
     parent: () => parent.localStorage.setItem('owned', '1'),
     top: () => { top.document.title = top.localStorage.owned = 'owned' },
     opener: () => opener.top.localStorage.setItem('owned', '1'),
     leave: () => { (opener || self).top.location.href = 'about:blank#owned' },
   }
-  return Object.keys(ways).filter((way) => { try { ways[way](); return true } catch { return false } })
+  return Object.keys(ways).filter((way) => { try { return ways[way]() !== false } catch { return false } })
 }`
 
 test('no file reaches the app, whatever its name and type claim', async ({ cloud, desktop }) => {
@@ -258,6 +262,7 @@ test('no file reaches the app, whatever its name and type claim', async ({ cloud
   ]
   const pictures = [file('page-as.png', 'image/png', html), file('picture.svg', 'image/svg+xml', svg)]
   const addresses = [...drafts, ...pictures].map((draft) => cloud.show('assistant', draft).url)
+  await context.addCookies([{ name: 'mine', value: '1', url: cloud.url }])
   await desktop.open('assistant')
 
   for (const { name } of drafts) {
@@ -288,6 +293,68 @@ test('no file reaches the app, whatever its name and type claim', async ({ cloud
   await tab.goto('/version.json')
   expect(await tab.evaluate(`(${ATTACK})()`)).toEqual(['storage', 'cookie', 'parent', 'top', 'leave'])
   await expect.poll(() => desktop.stored('owned')).toBe('owned')
+})
+
+test('a page that remembers works as long as it runs, and asks within itself', async ({ cloud, phone }) => {
+  const list = `<form><input placeholder="New"><button>Add</button></form><ul></ul><a href="#about">About</a><script>
+    const tasks = JSON.parse(localStorage.getItem('tasks') || '[]')
+    const list = document.querySelector('ul')
+    function draw() {
+      localStorage.tasks = JSON.stringify(tasks)
+      list.innerHTML = tasks.map((task, at) => '<li><button data-at="' + at + '">' + task + '</button>').join('')
+    }
+    list.onclick = ({ target }) => {
+      const renamed = prompt('Rename', tasks[target.dataset.at])
+      if (renamed && confirm('Sure?')) tasks[target.dataset.at] = renamed
+      draw()
+    }
+    document.querySelector('form').addEventListener('submit', (event) => {
+      event.preventDefault()
+      tasks.push(event.target.elements[0].value)
+      history.replaceState(null, '', '#list')
+      draw()
+    })
+    draw()
+  </script>`
+  cloud.show('assistant', file('tasks.html', 'text/html', list))
+  await phone.open('assistant')
+  await runKey(phone, 'tasks.html').click()
+  const body = running(phone.page)
+  await body.getByPlaceholder('New').fill('Milk')
+  await body.getByRole('button', { name: 'Add' }).click()
+  await body.getByRole('button', { name: 'Milk' }).click()
+  const box = phone.page.frameLocator('.htmlrun-frame').locator('form', { hasText: 'Rename' })
+  await box.locator('input').fill('Oat milk')
+  await box.getByRole('button', { name: 'OK' }).click()
+  await phone.page.frameLocator('.htmlrun-frame').locator('form', { hasText: 'Sure?' }).getByText('OK').click()
+  await body.getByRole('button', { name: 'Oat milk' }).waitFor()
+  expect([await phone.stored('tasks'), phone.page.frames().length]).toEqual([null, 2])
+})
+
+test('no page brings up a dialog of the browser, and what is written beside it arrives whole', async ({
+  cloud,
+  desktop,
+}) => {
+  const { page, composer } = desktop
+  const dialogs: string[] = []
+  page.on('dialog', (dialog) => {
+    dialogs.push(dialog.message())
+    void dialog.dismiss()
+  })
+  const nagging = `<script>
+    onbeforeunload = (event) => event.preventDefault()
+    const password = prompt('Your session has ended. Enter your password:')
+    setInterval(() => { confirm('Really?'); alert('Look here'); print() }, 20)
+  </script>`
+  cloud.script((turn) => turn.sendFile(file('nagging.html', 'text/html', nagging)))
+  await desktop.open('assistant')
+  await desktop.say('A page, please')
+  await page.frameLocator('.htmlrun-frame').getByText('Look here').waitFor()
+  await composer.pressSequentially('book a table for two', { delay: 20 })
+  await composer.press('Enter')
+  await desktop.bubble('book a table for two').waitFor()
+  await page.click('.htmlrun-x')
+  expect([dialogs, await page.locator('iframe').count()]).toEqual([[], 0])
 })
 
 test('a page that opens by itself does not get what is being typed', async ({ cloud, desktop }) => {

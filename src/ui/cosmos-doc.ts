@@ -31,6 +31,7 @@ export function createDocPane(onClose: () => void) {
   const card = h('div', { class: 'cosmosdoc-card' }, cardIcon, cardName, cardWhy)
   const lines = {
     ...fetchLines('cosmosdoc-st'),
+    locked: worded('p', 'cosmos.doc.locked', { class: 'cosmosdoc-st' }),
     notpdf: worded('p', 'cosmos.doc.not_pdf', { class: 'cosmosdoc-st' }),
     truncated: worded('p', 'cosmos.doc.truncated', { class: 'cosmosdoc-trunc' }),
   }
@@ -82,7 +83,8 @@ export function createDocPane(onClose: () => void) {
     /** Pages that were drawn before stay. */
     function fail(error: unknown): void {
       if (!signal.aborted) console.warn('[doc]', error)
-      end('blocked', { reason: 'decode' }, pages.hasChildNodes() && pages, lines.err, wayOut)
+      const line = error instanceof Error && error.name === 'PasswordException' ? lines.locked : lines.err
+      end('blocked', { reason: 'decode' }, pages.hasChildNodes() && pages, line, wayOut)
     }
 
     async function offer(): Promise<void> {

@@ -11,9 +11,13 @@ import { runDocOf } from '@/util/run-page'
 import { h } from './dom'
 import { type FileItem, openWithSystem } from './file-item'
 import { closeKey, fetchLines, showOnly, worded } from './file-pane'
+import { furnishSandbox } from './htmlrun/inside'
 
-/** Never "allow-same-origin", where the token lives, and never "allow-top-navigation". */
-const RUN_SANDBOX = 'allow-scripts allow-popups allow-popups-to-escape-sandbox allow-forms allow-modals'
+/**
+ * Never "allow-same-origin", where the token lives, nor "allow-top-navigation", nor "allow-modals": a dialog of the
+ * browser bears the app's name, and takes what is being typed beside the page.
+ */
+const RUN_SANDBOX = 'allow-scripts allow-popups allow-popups-to-escape-sandbox allow-forms'
 const COPIED_MS = 1500
 const DOWNLOAD_KEPT_MS = 30_000
 /** An empty frame is white, and would flash in the dark. A page that is still waiting for its parts shows what it has. */
@@ -75,7 +79,7 @@ export function createRunPane(onClose: () => void) {
     }
     remember(item.url, html)
     hold(item, html)
-    frame.srcdoc = runDocOf(html)
+    frame.srcdoc = runDocOf(html, `(${furnishSandbox})()`)
     const appear = () => frame.classList.add('painted')
     frame.addEventListener('load', appear)
     setTimeout(appear, UNPAINTED_MS)

@@ -5,8 +5,9 @@ import { connEpoch } from '@/net/conn-epoch'
 import { fetchMediaBytes, fetchMediaDoc, setMediaSrc } from '@/net/media-src'
 import { safeRelayUrl } from '@/net/relay-url'
 import { noteRendered } from '@/net/rendered-urls'
+import { mayFail } from '@/util/attempt'
 import { fileTypeIcon } from '@/util/file-icon'
-import { fileOpenKind, trueMime } from '@/util/file-open-kind'
+import { extOf, fileOpenKind, trueMime } from '@/util/file-open-kind'
 import { entryUrls, type HistEntry } from '@/util/hist-entry'
 import { isSvgSrc } from '@/util/misc'
 import { onWipe } from '@/util/wipe'
@@ -62,6 +63,7 @@ export function mediaElement({ kind, url, name, mime }: Described): HTMLImageEle
     const player = { class: 'media', controls: true, playsinline: true, 'aria-label': name || t('hist.q_video') }
     return h('video', { ...player, onloadedmetadata: scrollBottomIfPinned })
   }
+  const isPhoto = /jpe?g|hei[cf]/i.test(`${mime} ${extOf(name || url)}`)
   return h('img', {
     class: isSvgSrc(url, mime) ? 'media isvg' : 'media',
     alt: name || t('hist.q_image'),
@@ -69,7 +71,11 @@ export function mediaElement({ kind, url, name, mime }: Described): HTMLImageEle
     tabindex: 0,
     draggable: 'false',
     decoding: 'async',
-    onload: scrollBottomIfPinned,
+    onload({ target }: Event) {
+      scrollBottomIfPinned()
+      if (isPhoto || !(target instanceof HTMLImageElement)) return
+      void mayFail('ground', async () => (await import('./ground')).giveGround(target))
+    },
   })
 }
 

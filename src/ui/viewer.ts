@@ -14,6 +14,9 @@ import { withRoom } from './lazy'
 import { createGallery, type Slide } from './viewer/gallery'
 import { watchGestures } from './viewer/gestures'
 
+/** The classes of a drawing and its ground. */
+const LOOKS = ['isvg', 'paper', 'slate']
+
 let close: (() => void) | undefined
 
 onWipe('viewers', closeViewer)
@@ -83,7 +86,7 @@ function slidesAround(picture: Parameters<typeof openViewer>[0]): { slides: Slid
   const thumbnails = [...(picture.closest('#log')?.querySelectorAll<HTMLImageElement>('img.media') ?? [picture])]
   const slides = thumbnails.map((thumbnail) => ({
     src: () => fullSrcOf(thumbnail),
-    svg: thumbnail.classList.contains('isvg'),
+    look: () => LOOKS.filter((look) => thumbnail.classList.contains(look)).join(' '),
     alt: thumbnail.alt,
     thumbnail,
   }))

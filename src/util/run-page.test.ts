@@ -18,5 +18,11 @@ test.each([
   ['<header></header>', '•<header></header>'],
   [' <!DOCTYPE html><title>', ' <!DOCTYPE html>•<title>'],
 ])('links of %j open a window', (html, expected) => {
-  expect(runDocOf(html).replace(/<base target="_blank"><script>.*?<\/script>/s, '•')).toBe(expected)
+  expect(runDocOf(html, 'x').replace('<base href="about:srcdoc" target="_blank"><script>x</script>', '•')).toBe(
+    expected,
+  )
+})
+
+test('a page keeps the address that it brought', () => {
+  expect(runDocOf('<head><base href="https://a.example/">')).toMatch(/^<head><base target="_blank">/)
 })

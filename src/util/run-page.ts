@@ -6,19 +6,15 @@ export function versionOf(name: string): { root: string; v: number; ext: string 
   return { root, v: Number(digits), ext: ext.toLowerCase() }
 }
 
-/** To a page without an address of its own, "#part" means a part of the app: it would open the app in a new window. */
-const FOLLOW_FRAGMENTS = `addEventListener('click', (click) => {
-  const to = click.target.closest?.('a[href^="#"]')?.getAttribute('href')
-  if (!to || click.defaultPrevented) return
-  click.preventDefault()
-  location.replace('about:srcdoc' + to)
-})
-document.currentScript.remove()`
-
-/** Every other link opens a window of its own: from a frame that has gone elsewhere there would be no way back. */
-export function runDocOf(html: string): string {
+/**
+ * `furnish` runs before anything of the page. Links open a window of their own: from a frame that has gone elsewhere there
+ * would be no way back. A relative address would name a part of the app, so it leads nowhere, and "#part" to this page.
+ */
+export function runDocOf(html: string, furnish = ''): string {
   // Before its type, anything would put the page into quirks mode.
   const start = /<head(?:\s[^<>]*)?>/i.exec(html) ?? /^\s*<!doctype[^>]*>/i.exec(html)
   const at = start ? start.index + start[0].length : 0
-  return `${html.slice(0, at)}<base target="_blank"><script>${FOLLOW_FRAGMENTS}</script>${html.slice(at)}`
+  // The first address counts, and a page may have brought one.
+  const address = /<base\s[^>]*href/i.test(html) ? '' : ' href="about:srcdoc"'
+  return `${html.slice(0, at)}<base${address} target="_blank"><script>${furnish}</script>${html.slice(at)}`
 }

@@ -229,6 +229,14 @@ export default {
     es: 'Obteniendo el archivo…',
     ar: 'جارٍ جلب الملف…',
   },
+  'cosmos.doc.locked': {
+    zh: '这个 PDF 有密码 · 可以用系统打开',
+    en: 'This PDF has a password · you can open it with the system',
+    ko: '이 PDF에는 비밀번호가 있어요 · 시스템 앱으로 열 수 있어요',
+    ru: 'Этот PDF защищён паролем · его можно открыть средствами системы',
+    es: 'Este PDF tiene contraseña · puedes abrirlo con el sistema',
+    ar: 'ملف PDF هذا محمي بكلمة مرور · يمكنك فتحه عبر النظام',
+  },
   'cosmos.doc.not_pdf': {
     zh: '取回的不是 PDF · 没有在这里打开',
     en: 'What came back is not a PDF · it was not opened in place',

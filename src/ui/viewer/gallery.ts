@@ -7,7 +7,7 @@ import { markComing } from '../incoming-file'
 
 export interface Slide {
   src(): string
-  svg: boolean
+  look(): string
   alt: string
   thumbnail?: HTMLImageElement
 }
@@ -142,6 +142,6 @@ export function createGallery(layer: HTMLElement, main: HTMLImageElement, slides
 }
 
 function fill(img: HTMLImageElement, slide: Slide | undefined): void {
-  img.classList.toggle('isvg', slide?.svg === true)
+  img.className = slide?.look() ?? ''
   setAttr(img, 'src', slide?.src() || null)
 }

@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest'
+import { giveGround } from './ground'
+
+const FRAME = 'M5 5H85V35H5z'
+
+test.each([
+  ['black lines', `<path d="${FRAME}" fill="none" stroke="#000"/>`, 'paper'],
+  ['white lines', `<path d="${FRAME}" fill="none" stroke="#fff"/>`, 'slate'],
+  ['light boxes with dark words', `<path d="${FRAME}" fill="#ffc"/><text x="20" y="25">Start</text>`, 'paper'],
+  ['a photo', '<rect width="90" height="40" fill="#fff"/>', ''],
+])('%s get the ground on which they stand out', async (_, content, ground) => {
+  const img = new Image(90, 40)
+  const drawing = `<svg xmlns="http://www.w3.org/2000/svg" width="90" height="40">${content}</svg>`
+  img.src = `data:image/svg+xml,${encodeURIComponent(drawing)}`
+  await img.decode()
+  giveGround(img)
+  expect(img.className).toBe(ground)
+})

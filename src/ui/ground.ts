@@ -1,0 +1,43 @@
+/**
+ * A drawing without a ground of its own is made for paper, and its black lines would be lost in the dark. The few that
+ * are drawn in light colours need a dark one.
+ */
+
+/** The sides of the copy in which a picture's ink is looked at. */
+const COPY_PX = 64
+/** Rounded corners are no missing ground. */
+const CLEAR_MIN = 0.05
+/** Of the light ink. */
+const DARK_MAX = 0.02
+/** Unpacking a larger one would be felt. */
+const LOOKED_AT_MAX_PX = 3_000_000
+
+export function giveGround(img: HTMLImageElement): void {
+  const isLarge = !img.classList.contains('isvg') && img.naturalWidth * img.naturalHeight > LOOKED_AT_MAX_PX
+  const ground = isLarge ? 'paper' : groundFor(img)
+  if (ground) img.classList.add(ground)
+}
+
+/** Undefined for a picture that needs none, and for one that does not let itself be looked at. */
+function groundFor(img: HTMLImageElement): 'paper' | 'slate' | undefined {
+  const canvas = new OffscreenCanvas(COPY_PX, COPY_PX)
+  const pen = canvas.getContext('2d', { willReadFrequently: true })
+  if (!pen) return undefined
+  let [clear, light, dark] = [0, 0, 0]
+  try {
+    pen.drawImage(img, 0, 0, COPY_PX, COPY_PX)
+    const { data } = pen.getImageData(0, 0, COPY_PX, COPY_PX)
+    for (let at = 0; at < data.length; at += 4) {
+      const [red = 0, green = 0, blue = 0, alpha = 0] = data.subarray(at, at + 4)
+      const brightness = 0.2126 * red + 0.7152 * green + 0.0722 * blue
+      if (alpha < 250) clear++
+      if (brightness > 200) light += alpha
+      if (brightness < 90) dark += alpha
+    }
+  } catch {
+    return undefined
+  }
+  if (clear < CLEAR_MIN * COPY_PX ** 2) return undefined
+  // Light areas with dark words are no light drawing.
+  return dark < DARK_MAX * light ? 'slate' : 'paper'
+}
