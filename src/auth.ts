@@ -5,9 +5,11 @@ import { goNext, showScreen } from './auth/page'
 import { storeToken } from './auth/service'
 import { applyLang } from './auth/texts'
 import { dropFragment, giveUpGoogle, takeGoogleMark, tokenInFragment } from './net/sign-in-marks'
+import { endDoubleTaps } from './ui/double-tap'
 
 applyLang()
 applyStaticText()
+endDoubleTaps()
 if (captureHashToken()) {
   goNext('doneVerified')
 } else {

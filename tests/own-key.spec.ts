@@ -119,7 +119,7 @@ test('a saved key is switched to at once, and forgotten with two taps', async ({
   cloud.faults.send({ type: 'error', where: 'byo_key_kept', msg: 'It is still there.' })
   await textOf(phone, '#brainprovsay').toBe('It is still there.')
 
-  await page.click('#brainforget', { clickCount: 2 })
+  for (const _ of ['ask', 'confirm']) await page.click('#brainforget')
   await textOf(phone, '#brainprovsay').toBe("That provider's key has been deleted")
   expect(await page.isVisible('#brainforget')).toBe(false)
   await connect(phone, OTHER_KEY)

@@ -1,30 +1,11 @@
 /** Pictures in the log, and the viewer under real fingers. */
 
 import { readFileSync } from 'node:fs'
-import type { Page } from 'playwright-core'
 import { chip, file, pick, picture } from './support/files'
+import { handOn } from './support/hand'
 import { expect, test } from './support/journey'
 
 const [FILM, SOUND] = ['film', 'sound'].map((name) => readFileSync(new URL(`support/${name}.webm`, import.meta.url)))
-
-type Finger = [x: number, y: number]
-
-/** Its events carry their own times, so that a slow machine never turns a double tap into two taps. */
-async function handOn(page: Page) {
-  const protocol = await page.context().newCDPSession(page)
-  let timestamp = Date.now() / 1000
-  async function touch(type: 'touchStart' | 'touchMove' | 'touchEnd', afterMs: number, fingers: Finger[]) {
-    timestamp += afterMs / 1000
-    const touchPoints = fingers.map(([x, y], id) => ({ x, y, id }))
-    await protocol.send('Input.dispatchTouchEvent', { type, touchPoints, timestamp })
-    await page.evaluate(() => new Promise(requestAnimationFrame))
-  }
-  return {
-    down: (...fingers: Finger[]) => touch('touchStart', 60, fingers),
-    move: (...fingers: Finger[]) => touch('touchMove', 200, fingers),
-    lift: (afterMs = 200) => touch('touchEnd', afterMs, []),
-  }
-}
 
 test('the viewer follows the fingers: swipe, double tap, drag, pinch', async ({ cloud, phone }) => {
   const { page } = phone

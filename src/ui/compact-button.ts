@@ -5,7 +5,6 @@ import { t } from '@/i18n'
 import { dotted } from '@/util/agent-label'
 import { h, setText, setTip } from './dom'
 import { icon } from './icon'
-import { isSecondTap } from './press'
 import type { RingView } from './usage-ring/model'
 
 export interface CompactControlsDeps {
@@ -13,7 +12,6 @@ export interface CompactControlsDeps {
   sendCompact(): void
 }
 
-let lastTap: MouseEvent | undefined
 let context: HTMLElement
 let compact: HTMLElement
 let words: Record<'context' | 'reading' | 'newTopic' | 'compact', HTMLElement>
@@ -25,7 +23,7 @@ export function initCompactControls({ openContext, sendCompact }: CompactControl
   context = h('button', opener, words.context, words.reading)
   compact = h(
     'button',
-    { type: 'button', id: 'compactbtn', onclick: compactOnce },
+    { type: 'button', id: 'compactbtn', onclick: sendCompact },
     icon('fold-vertical'),
     words.compact,
   )
@@ -43,13 +41,6 @@ export function initCompactControls({ openContext, sendCompact }: CompactControl
   } else {
     document.querySelector('footer .compose')?.before(row)
     addEventListener('uvra-native-interaction-ready', floatOverNativeComposer)
-  }
-
-  /** The key still looks the same after the first half of a double tap. */
-  function compactOnce(tap: MouseEvent): void {
-    const isAgain = lastTap && isSecondTap(lastTap, tap)
-    lastTap = tap
-    if (!isAgain) sendCompact()
   }
 }
 

@@ -8,11 +8,7 @@ import { t } from '@/i18n'
 import { closestTo, h, isEnter } from './dom'
 import { type FileItem, fileItemOf, isRunnable, liveChipsIn } from './file-item'
 import { withRoom } from './lazy'
-import { isSecondTap } from './press'
 import { shouldAutoOpen } from './run-split'
-
-/** The latest tap, when it was on something that opens. */
-let opening: MouseEvent | undefined
 
 export function initFilePreview(log: HTMLElement): void {
   log.addEventListener('keydown', (key) => {
@@ -21,8 +17,6 @@ export function initFilePreview(log: HTMLElement): void {
     key.preventDefault()
     picture.click()
   })
-
-  for (const type of ['click', 'dblclick'] as const) document.addEventListener(type, endDoubleTap, { capture: true })
 
   addRunButtons(log)
   // Whoever draws a chip need not know of the button.
@@ -35,14 +29,6 @@ export function initFilePreview(log: HTMLElement): void {
   document.addEventListener('ew:file-arrived', ({ detail: { el } }) => {
     if (log.contains(el) && shouldAutoOpen(isRunnable(el))) run(el)
   })
-}
-
-/** The second half of a double tap that opened a viewer would close it again, or zoom in. */
-function endDoubleTap(tap: MouseEvent): void {
-  if (opening && !closestTo(tap, '#log') && isSecondTap(opening, tap)) {
-    tap.preventDefault()
-    tap.stopImmediatePropagation()
-  } else opening = closestTo(tap, '#log :is(img.media, a.filechip, .filerun)') ? tap : undefined
 }
 
 /** `tapped` is a picture, a chip or a Run key. */

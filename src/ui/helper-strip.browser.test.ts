@@ -53,13 +53,6 @@ describe('the ledger', () => {
   })
 })
 
-test('the second half of a double tap does not stop the task whose key has moved under the finger', async () => {
-  report('a')
-  await tap('#helperstrip')
-  document.querySelector('.hs-stop')?.dispatchEvent(new MouseEvent('click', { detail: 2 }))
-  expect([textsOf('.hs-stop'), world.sent]).toEqual([['Stop'], []])
-})
-
 describe('Stop', () => {
   const cell = () => textsOf('.hs-stop, .hs-h .hs-pill').join()
   const results =

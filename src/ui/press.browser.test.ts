@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { h } from './dom'
 import { initPressFeedback } from './press'
 
@@ -29,23 +29,4 @@ test('a right click and an opted-out key mark nothing', () => {
   pointer('pointerdown', label, { pointerType: 'mouse', button: 2 })
   pointer('pointerdown', quiet)
   expect(pressed()).toEqual([])
-})
-
-const sheet = h('div', { class: 'cdpick' })
-
-test.each([
-  ['opened', quiet, () => quiet.toggleAttribute('inert', true)],
-  ['uncovered', sheet, () => sheet.remove()],
-])('the second half of a double tap does not reach what the first has %s, a tap after it does', (_, first, act) => {
-  const answer = vi.fn()
-  const key = h('button', { onclick: answer })
-  document.body.append(first, key)
-  const tap = (on: Element, detail: number) => on.dispatchEvent(new MouseEvent('click', { bubbles: true, detail }))
-  first.onclick = act
-  tap(first, 1)
-  tap(key, 2)
-  expect(answer).not.toHaveBeenCalled()
-  tap(key, 1)
-  tap(key, 2)
-  expect(answer).toHaveBeenCalledTimes(2)
 })

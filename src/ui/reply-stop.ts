@@ -37,8 +37,7 @@ export function initReplyStop(given: ReplyStopDeps): void {
     (click) => {
       if (!replyStopActive()) return
       click.stopImmediatePropagation()
-      // The key turns under the finger: the second half of a double tap on send must not stop what the first began.
-      if (click.detail < 2) stopReplyNow()
+      stopReplyNow()
     },
     { capture: true },
   )

@@ -6,6 +6,7 @@ import { UPLOAD_MAX_BYTES } from '@/util/upload-rules'
 import { initAttach, openAttachmentPicker } from './attach-pickers'
 import { initBubble } from './bubble'
 import { h } from './dom'
+import { endDoubleTaps } from './double-tap'
 import { initNotify } from './notify'
 import * as staged from './staged'
 
@@ -14,6 +15,7 @@ const footer = document.body.appendChild(h('footer', null, attachPrev, compose))
 const pickAttachments = vi.fn<() => Promise<unknown>>()
 const nothing = () => {}
 
+endDoubleTaps()
 initBubble(document.body.appendChild(h('div')))
 initNotify(toast, error)
 staged.initStaged({

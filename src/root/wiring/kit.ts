@@ -2,6 +2,7 @@
 
 import { setStatus } from '@/app/head-status'
 import { wirePlatformLate } from '@/app/platform'
+import { endDoubleTaps } from '@/ui/double-tap'
 import { initNotify } from '@/ui/notify'
 import { initPressFeedback } from '@/ui/press'
 import { NCI } from '../shell'
@@ -9,5 +10,6 @@ import { NCI } from '../shell'
 export function wireKit(): void {
   initNotify(document.getElementById('toast'), document.getElementById('status-error'), setStatus)
   initPressFeedback(document)
+  endDoubleTaps(document)
   wirePlatformLate({ NCI })
 }

@@ -11,8 +11,7 @@ let awaited = false
 
 export function wireTalk(): void {
   const { callBtn } = footer
-  // A double tap means the first one. The second would undo it, and could leave the microphone on after a hang-up.
-  callBtn.onclick = ({ detail }) => detail < 2 && (call.now ? call.now.toggleCall() : startOnArrival())
+  callBtn.onclick = () => (call.now ? call.now.toggleCall() : startOnArrival())
 
   // The press shows at once, before its click. It stays only if a start has come of it.
   const settle = () => awaited || callUnderWay() || callBtn.classList.remove('starting')

@@ -61,8 +61,7 @@ function stateCell(task: HelperTask, name: string | undefined): { cell: HTMLElem
   const request = stopStateOf(task)
   if (request === 'failed') return pill('stopfail', t('acw.hp.stop_failed'), 'status')
   if (request) return pill('stopping', t('acw.hp.stopping'), 'status')
-  // Between the halves of a double tap the task may end, and another one's key take this place.
-  const onclick = ({ detail }: MouseEvent) => void (detail < 2 && askStop(task))
+  const onclick = () => askStop(task)
   return {
     cell: Object.assign(dot(state), { role: 'img', ariaLabel: stateText(state) }),
     stopKey: h('button', { class: 'hs-stop', 'aria-description': name || null, onclick }, t('acw.hp.stop')),

@@ -11,7 +11,6 @@ import type { ThreadId } from '@/wire/types'
 import { h } from '../dom'
 import { fileLabel } from '../incoming-file'
 import { toast } from '../notify'
-import { isSecondTap } from '../press'
 import { previewUrl, showPreview } from './preview'
 
 export interface StagedItem {
@@ -50,8 +49,6 @@ const cells = new WeakMap<StagedItem, HTMLElement>()
 let riding = false
 let deps: TrayDeps | undefined
 let home: HTMLElement | null = null
-/** The tap that has just removed a file: the next one is in its place by the second half of a double tap. */
-let removal: MouseEvent | undefined
 
 onWipe('attachments', clearStaged)
 
@@ -140,7 +137,6 @@ export function markStagedRiding(on: boolean): void {
 /** Nothing that one person picked is shown to, or sent for, the next. */
 export function clearStaged(): void {
   identityGeneration++
-  removal = undefined
   abortUploads()
   releaseStagedItems([...trays.values()].flat())
   trays.clear()
@@ -209,9 +205,6 @@ function buildCell(item: StagedItem): HTMLElement {
   if (face instanceof HTMLImageElement) showPreview(face, file, url)
 
   function unstage(tap: MouseEvent): void {
-    const isStray = removal && isSecondTap(removal, tap)
-    removal = isStray ? undefined : tap
-    if (isStray) return
     releaseStagedItems([item])
     removeStaged([item], uplinkBrain())
     if (!tap.detail) deps?.ta.focus()
