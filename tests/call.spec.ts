@@ -508,7 +508,6 @@ test('a call ends when the page hides, and when consent is withdrawn', async ({ 
   await phone.page.click('#metab-consent')
   await phone.page.click('#consent_withdraw')
   await phone.expectIdle()
-  await phone.page.click('#consent_decline')
   expect([await phone.page.isVisible('#consentgate'), told(cloud)]).toEqual([false, []])
 })
 

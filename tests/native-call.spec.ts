@@ -2,7 +2,7 @@
 
 import { t } from '@/i18n'
 import type { Fields } from '../cloud/service'
-import { PASSWORD, requestsTo } from './support/account'
+import { openSettings, PASSWORD, requestsTo } from './support/account'
 import { type Cloud, expect } from './support/journey'
 import { bar, watchNotices } from './support/listener'
 import { plugMicrophone } from './support/microphone'
@@ -280,6 +280,37 @@ test('a refused frame returns to the field; a stop that is not confirmed keeps c
   await phone.expectLine('page')
   await expectUsable(phone, cloud)
 })
+
+test.for([
+  [
+    'in the settings',
+    async (phone: InShell) => {
+      await phone.backToList()
+      await openSettings(phone)
+      await phone.page.click('#metab-consent')
+      await phone.page.click('#consent_withdraw')
+    },
+  ],
+  ["with the shell's own key", (phone: InShell) => phone.tap('consentDecline')],
+] as const)(
+  'consent withdrawn %s ends the call, and nothing said afterwards leaves',
+  async ([, withdraw], { shell, cloud }) => {
+    const phone = await shell(ios)
+    await phone.open('assistant')
+    await phone.startCall()
+    await phone.page.evaluate(() => window.__shell.say())
+    await cloud.until('audio_end')
+
+    await misbehave(phone, { stopCall: { code: 'busy' } })
+    await withdraw(phone)
+    await expect.poll(async () => (await phone.calls('stopCall')).length).toBeGreaterThan(0)
+    await misbehave(phone, { stopCall: null })
+    await phone.shows({ running: false })
+    await phone.page.evaluate(() => window.__shell.say())
+    await phone.expectLine('page')
+    expect(cloud.journal.frames('audio_end').length).toBe(1)
+  },
+)
 
 test('what the runtime says of itself: an error, an interruption, a reset it awaits, a refused token', async ({
   shell,

@@ -9,6 +9,7 @@ import { byId } from '@/ui/dom'
 import { hearOnceRead } from '@/ui/unasked'
 import { attempt } from '@/util/attempt'
 import { onWipe } from '@/util/wipe'
+import { releaseMic } from './audio'
 import { footer } from './footer'
 
 /** "Not now" was pressed on this page. A soft refusal: nothing is stored, and the next send asks again. */
@@ -22,7 +23,7 @@ export function wireConsent(): void {
   footer.consentHint.onclick = () => showConsent(false)
   initConsentWeb({
     hasConsent: hasAiConsent,
-    clearConsent: clearAiConsent,
+    clearConsent: endConsent,
     decline: declineConsent,
     openPrivacyDoc,
   })
@@ -44,6 +45,12 @@ export function enforceConsentGate(): void {
     // It takes the place of the key that sends.
     hearOnceRead(byId('consentgate'))
   }
+}
+
+/** A call sends all that it hears, and in the iPhone shell nothing of that passes the page. */
+function endConsent(): void {
+  clearAiConsent()
+  void releaseMic(false)
 }
 
 /** Consent belongs to the person: the next one on this device gives it again. */

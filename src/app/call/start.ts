@@ -51,6 +51,7 @@ export async function startVoice(): Promise<void> {
   if (!(await speakGateForCall(activeBrain))) return noteCallBlocked('speak_off')
   // A sign-out has stopped the audio by now, and would not do so again.
   if (isLeaving() || blockIfNotLoggedIn()) return noteCallBlocked('not_logged_in')
+  if (blockIfNoConsent()) return noteCallBlocked('no_consent')
   if (running) return noteCallBlocked('already_running')
   if (starting && Date.now() - startBeganAt < START_GRACE_MS) return noteCallBlocked('starting_grace')
   const stuck = starting

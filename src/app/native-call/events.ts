@@ -7,12 +7,13 @@ import { attempt } from '@/util/attempt'
 import { askShell, shellPlugin } from '@/util/native-shell'
 import { type Settled, settleWithin } from '@/util/native-start-clock'
 import { asNumber, asRecord } from '@/util/read'
-import { CALLPTT, CSW } from '../call'
+import { hasAiConsent } from '../account'
+import { CALLPTT, CSW, stopVoice } from '../call'
 import { nativeCallRunning } from '../call-state'
 import { showPhase, stillShowsPhase } from '../head-status'
 import { clearNativeReplay, SPK } from '../playback'
 import { beginVoiceRide, trayStayedHint } from '../voice-ride'
-import { call, endWith } from './ownership'
+import { call, endWith, pending } from './ownership'
 import { type NativeCallSnapshot, PLUGIN, readSnapshot } from './runtime'
 import { applyStateEvent } from './status'
 
@@ -74,6 +75,8 @@ function onState(snapshot: NativeCallSnapshot): void {
 }
 
 function onLevel(level: number): void {
+  // Whoever has withdrawn consent is heard no longer, also when the runtime did not take the first order to stop.
+  if (!hasAiConsent() && !pending.stop) void stopVoice()
   // A long hold is no forgotten text, and the end of a reply that was talked over takes nothing from it.
   if (CALLPTT.holding() && !stillShowsPhase('listening')) showPhase('listening')
   pushOrbLevel(level)
