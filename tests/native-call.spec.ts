@@ -312,6 +312,28 @@ test.for([
   },
 )
 
+test('a line that waits when a call begins goes before what is said in it', async ({ shell, cloud }) => {
+  cloud.script(() => {})
+  cloud.hear('no, keep it')
+  const phone = await shell(ios)
+  await phone.open('assistant')
+  await phone.setOffline(true)
+  await phone.page.locator('#condot:not(.connected)').waitFor({ state: 'attached' })
+  await phone.tap('send', { text: 'tidy up the draft' })
+  await phone.bubble('tidy up').locator('.sendwait').waitFor()
+  const goOn = cloud.faults.hold('history')
+  await phone.setOffline(false)
+  await phone.startCall()
+  await phone.page.evaluate(() => window.__shell.say())
+  await cloud.until('audio_end')
+  await phone.tap('send', { text: 'and that too' })
+  await expect.poll(() => phone.page.locator('.sendwait').count()).toBe(0)
+  goOn()
+  await phone.tap('callToggle')
+  await phone.expectLine('page')
+  await expect.poll(() => cloud.texts('assistant')).toEqual(['tidy up the draft', 'no, keep it', 'and that too'])
+})
+
 test('what the runtime says of itself: an error, an interruption, a reset it awaits, a refused token', async ({
   shell,
   cloud,

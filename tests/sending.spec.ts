@@ -90,7 +90,10 @@ test('a line sent from the home screen opens the chat that it went to', async ({
   expect(await phone.bubbles()).toEqual(['hello', 're: hello'])
 })
 
-test('stop keeps what was said, drops what comes late and lets the queue go', async ({ cloud, phone }) => {
+test('stop keeps what was said, drops what comes late, and says below each line that nobody will answer', async ({
+  cloud,
+  phone,
+}) => {
   await busyThread(cloud, phone)
   await queue(phone, 'next')
   cloud.faults.late()
@@ -99,7 +102,16 @@ test('stop keeps what was said, drops what comes late and lets the queue go', as
 
   await phone.say('again')
   await expect.poll(phone.bubbles).toEqual(['wait', 'Working.', 'next', 'again', 're: again'])
-  expect(await fateOf(phone, 'next')).toEqual([])
+  const expectTold = () => expect.poll(() => fateOf(phone, 'next')).toEqual(["Stopped · won't be answered"])
+  await expectTold()
+  await phone.open('agent:nova')
+  await phone.open('assistant')
+  await expectTold()
+  await phone.reload()
+  await phone.connected()
+  await phone.open('assistant')
+  await expectTold()
+  expect(await fateOf(phone, 'again')).toEqual([])
 })
 
 test.for(['Stop', 'Recall'])('"%s" on a dead line does not pass for done', async (name, { cloud, phone }) => {

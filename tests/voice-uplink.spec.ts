@@ -66,6 +66,25 @@ test('spoken offline: it waits, outlives a reload, and goes first, to the thread
   await expect.poll(() => phone.stored('ew_outbox_v1')).toBeNull()
 })
 
+test('a sentence of a call waits for the lines and recordings before it', async ({ cloud, phone }) => {
+  answerNothing(cloud)
+  for (const words of ['recorded', 'said in the call']) cloud.hear(words)
+  await phone.open('assistant')
+  expect(await phone.call('voice', 'countOnDisk')).toBe(0)
+  await goOffline(phone)
+  await phone.say('typed')
+  await record(phone, 1)
+  await expect.poll(() => marked(phone, 'Waiting to send').count()).toBe(2)
+  const goOn = cloud.faults.hold('history')
+  await phone.setOffline(false)
+  await cloud.until('ready')
+  await phone.call('voice', 'beginSentence')
+  const sent = phone.call('voice', 'endSentence')
+  goOn()
+  expect(await sent).toBe(true)
+  await expect.poll(() => cloud.texts('assistant')).toEqual(['typed', 'recorded', 'said in the call'])
+})
+
 test('typed or spoken, what waits for five minutes turns red; a tap sends each once', async ({ cloud, device }) => {
   const phone = await device({ fakeClock: true })
   answerNothing(cloud)

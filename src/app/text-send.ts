@@ -43,6 +43,7 @@ export {
 } from './text-send/clear'
 export { sendTextAgain } from './text-send/gate'
 export { textSendPending } from './text-send/line'
+export { markStopped } from './text-send/mark'
 export { keepWordsInThread, onQueueAction } from './text-send/queue-ops'
 export { markTextSendFailed } from './text-send/retry'
 

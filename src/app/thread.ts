@@ -29,6 +29,7 @@ export { noteNewReply } from './thread/new-reply'
 export { setThreadSig } from './thread/paint'
 export {
   clearBrainData,
+  dropUnsent,
   HKEY,
   HS,
   hist,

@@ -11,10 +11,11 @@ import type { Down, ThreadId, WireEntry } from '@/wire/types'
 import { thisConn } from './conn-epoch'
 import * as box from './outbox/box'
 import type { Confirmation, InputKind, KindHandlers, NewInput, OutboxEntry, RememberedLine } from './outbox/entry'
-import { isExpired, OUTBOX_KEY, ofOtherTabs } from './outbox/shelf'
+import { BACK_KEY, isExpired, noteTakenBack, OUTBOX_KEY, ofOtherTabs, takenBack } from './outbox/shelf'
 import { local } from './storage'
 import { afterTab } from './tabs'
 import type { SentFile } from './upload'
+import { getTransportOwner } from './ws'
 
 export type { KindHandlers, OutboxEntry, RememberedLine }
 
@@ -42,6 +43,7 @@ let checkTimer = 0
 export function initOutbox(given: OutboxDeps): void {
   deps = given
   addEventListener('storage', ({ key }) => {
+    if (key === BACK_KEY) drop(takenBack())
     if (key !== OUTBOX_KEY) return
     box.tidy()
     watchOtherTabs()
@@ -91,6 +93,8 @@ export function outboxHold(cmid: string): void {
 }
 
 export function outboxUnsent(cmid: string): void {
+  const entry = outboxEntry(cmid)
+  if (entry?.state === 'held') Object.assign(entry, { stuck: false, again: Date.now() })
   setState(cmid, 'unsent')
 }
 
@@ -104,11 +108,30 @@ export function outboxDrop(cmid: string): void {
 
 /** The person has cleared the thread. What has not arrived in it is taken back, and never goes out. */
 export function outboxWithdraw(thread: ThreadId): void {
-  for (const entry of inOrder().filter(({ brain }) => brain === thread)) {
-    box.remove(entry)
-    attempt('outbox', () => box.kinds[entry.kind]?.withdrawn?.(entry))
+  const inThread = inOrder().filter(({ brain }) => brain === thread)
+  if (inThread.length > 0) takeBack(inThread.flatMap(namesOf))
+}
+
+/** The person is being asked whether to take a message back. Until the answer it stays, and what follows waits. */
+export function outboxQuestion(name: string) {
+  const entry = outboxEntry(name)
+  const question = {
+    /** An earlier line took it, or another tab's, and nobody has said whether it arrived. */
+    mayHaveLeft: [entry, ...ofOtherTabs()].some((held) => held?.cmid === name && held.tries > 0),
+    /** False when it has arrived meanwhile. */
+    takeBack(): boolean {
+      if (entry && outboxEntry(name) !== entry) return false
+      takeBack(entry ? namesOf(entry) : [name])
+      outboxRelease()
+      return true
+    },
+    keep(): void {
+      if (entry?.inQuestion === question) entry.inQuestion = undefined
+      outboxRelease()
+    },
   }
-  box.save()
+  if (entry) entry.inQuestion = question
+  return question
 }
 
 /** The line is gone. What it took and the cloud never confirmed goes out again on the next one, and says so. */
@@ -134,10 +157,11 @@ export function outboxEntry(cmid: string): OutboxEntry | null {
 
 /**
  * Nothing overtakes: while this is true an input of this thread is parked behind the others, even on an open line. With
- * the `cmid` of one that is held already, only what came before it counts.
+ * the `cmid` of one that is held already, or the time of one that is not, only what came before it counts.
  */
-export function outboxHasWaiting(thread: ThreadId, cmid = ''): boolean {
-  return earlierThan(cmid).some((entry) => blocksLater(entry) && (!entry.uploading || entry.brain === thread))
+export function outboxHasWaiting(thread: ThreadId, cmid = '', madeBefore = Infinity): boolean {
+  const isAhead = (entry: OutboxEntry) => entry.ts < madeBefore && (!entry.uploading || entry.brain === thread)
+  return earlierThan(cmid).some((entry) => isAhead(entry) && blocksLater(entry))
 }
 
 /** A new connection has said whose it is. */
@@ -145,7 +169,23 @@ export function outboxOnReady({ uid }: Down<'ready'>): void {
   const wait = (ms: number, then: () => void) => armPending('first history', ms, then)
   wait(SNAPSHOT_WAIT_MS - READING_MS, () => wait(READING_MS, stopWaiting))
   if (uid) box.adoptOwner(uid)
+  if (getTransportOwner() === 'native') outboxFollowCall()
   watchOtherTabs()
+}
+
+/** A native call has the line, and what is said in it waits for no history. What was written before must go first. */
+export function outboxFollowCall(): void {
+  waitNoLonger()
+  // A recording cannot go that way, and must not follow what is said now of its own accord.
+  inOrder()
+    .filter((entry) => entry.kind === 'voice' && blocksLater(entry))
+    .forEach(askForTap)
+  outboxRelease()
+}
+
+/** Whether a recording would still be on its way, or behind, if a native call took the line now. */
+export function outboxHoldsRecording(): boolean {
+  return inOrder().some((entry) => entry.kind === 'voice' && (blocksLater(entry) || (dedupe && isOnThisLine(entry))))
 }
 
 /** Sees every history before its handler does. */
@@ -174,6 +214,8 @@ export function outboxInputAck({ inputId = '' }: Down<'input_ack'>): void {
  * Returns the ids that are taken care of; the caller judges the others.
  */
 export function outboxAfterSnapshot(history: readonly WireEntry[]): Set<string> {
+  // A page that was asleep has not checked.
+  giveUpExpired()
   const known = new Set(inputIdsIn(history))
   const cared = new Set<string>()
   for (const entry of inOrder()) {
@@ -192,6 +234,9 @@ export function outboxAfterSnapshot(history: readonly WireEntry[]): Set<string> 
 
 /** Sends what waits, oldest first, as far as it can go now. The rest says that it waits. */
 export function outboxRelease(): void {
+  const back = takenBack()
+  // A tab that was asleep has not heard of it.
+  if (inOrder().some(({ cmid }) => back.has(cmid))) drop(back)
   const mayGo = (entry: OutboxEntry) => blocksLater(entry) && !awaitsUpload(entry)
   if (mayRelease()) inOrder().filter(mayGo).every(send)
   const left = inOrder().filter((entry) => entry.state === 'unsent' && blocksLater(entry))
@@ -207,9 +252,8 @@ export function outboxShow(entries = inOrder()): void {
 export function outboxRetry(cmid: string, line?: RememberedLine): boolean {
   const entry = outboxEntry(cmid) ?? (line && rebuild(cmid, line))
   if (!entry) return false
-  entry.stuck = false
-  const wouldOvertake = outboxHasWaiting(entry.brain, cmid)
-  if (!wouldOvertake && send(entry)) return true
+  Object.assign(entry, { stuck: false, again: Date.now() })
+  if (!outboxHasWaiting(entry.brain, cmid) && send(entry)) return true
   outboxUnsent(cmid)
   return false
 }
@@ -237,7 +281,7 @@ function rebuild(cmid: string, line: RememberedLine): OutboxEntry | null {
 }
 
 function send(entry: OutboxEntry): boolean {
-  if (isInDoubt(entry) || !box.isOwners(entry) || !deps.mayLeave()) return false
+  if (entry.inQuestion || isInDoubt(entry) || !box.isOwners(entry) || !deps.mayLeave()) return false
   if (!attempt('outbox', () => box.kinds[entry.kind]?.send?.(entry))) return false
   outboxSent(entry.cmid)
   return true
@@ -308,8 +352,11 @@ function mayRelease(): boolean {
 }
 
 function stopWaiting(): void {
+  if (thisConn().readyAt > 0) waitNoLonger()
+}
+
+function waitNoLonger(): void {
   const conn = thisConn()
-  if (conn.readyAt === 0) return
   const unjudged = mayRelease() ? [] : inOrder()
   conn.waitedOut = true
   resendUnjudged(unjudged)
@@ -324,6 +371,26 @@ function resendUnjudged(entries: OutboxEntry[]): void {
     if (entry.kind !== 'file' && mustGoOut(entry) && !hasLanded(entry)) entry.state = 'unsent'
   }
   outboxRelease()
+}
+
+/** In every tab. */
+function takeBack(names: string[]): void {
+  noteTakenBack(names)
+  drop(new Set(names))
+}
+
+/** In the history a file has no id, and goes by its address. */
+function namesOf({ cmid, kind, url, files = [] }: OutboxEntry): string[] {
+  return kind === 'file' ? [cmid, urlTail(url), ...files.map((file) => urlTail(file.url))] : [cmid]
+}
+
+function drop(names: ReadonlySet<string>): void {
+  if (names.size === 0) return
+  for (const entry of inOrder()) if (names.has(entry.cmid)) box.remove(entry)
+  box.save()
+  for (const { withdrawn } of Object.values(box.kinds)) {
+    for (const name of names) attempt('outbox', () => withdrawn?.(name))
+  }
 }
 
 function watchOtherTabs(): void {
@@ -367,25 +434,34 @@ function stopChecking(): void {
 }
 
 function check(): void {
-  const expired = inOrder().filter(isExpired)
-  expired.forEach(box.remove)
+  giveUpExpired()
   for (const entry of inOrder()) {
     if (hasLanded(entry)) box.confirm(entry, 'landed')
-    else if (isOverdue(entry)) {
-      entry.stuck = true
-      attempt('outbox', () => box.kinds[entry.kind]?.stuck?.(entry))
-    }
+    else if (isOverdue(entry)) askForTap(entry)
   }
   box.save()
   box.storeMissingRecordings()
-  if (expired.length > 0) deps.onGivenUp()
   if (box.entries.size === 0) stopChecking()
+}
+
+function giveUpExpired(): void {
+  const expired = inOrder().filter(isExpired)
+  if (expired.length === 0) return
+  expired.forEach(box.remove)
+  box.save()
+  deps.onGivenUp()
+}
+
+/** From now on it does not leave by itself. */
+function askForTap(entry: OutboxEntry): void {
+  entry.stuck = true
+  if (attempt('outbox', () => box.kinds[entry.kind]?.stuck?.(entry))) entry.state = 'held'
 }
 
 /** A cloud that does not acknowledge may well have what was sent; then the next history decides, not the clock. */
 function isOverdue(entry: OutboxEntry): boolean {
-  const { state, stuck, ts } = entry
-  const isLate = !stuck && Date.now() - ts >= STUCK_MS && (state === 'unsent' || (state === 'sent' && dedupe))
+  const { state, stuck, ts, again = ts } = entry
+  const isLate = !stuck && Date.now() - again >= STUCK_MS && (state === 'unsent' || (state === 'sent' && dedupe))
   return isLate && !awaitsUpload(entry)
 }
 

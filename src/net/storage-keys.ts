@@ -6,6 +6,7 @@ import type { WipeStep } from '@/util/wipe'
 export const PERSON_KEYS = [
   ['ew_acct', 'sign-in gate and account'],
   ['ew_outbox_v1', 'typed sends and outbox'],
+  ['ew_outbox_back', 'typed sends and outbox'],
   ['ew_draft', 'unsent text'],
   ['tamsel_hist', 'local history'],
   ['tamsel_reset_epochs', 'local history'],

@@ -5,6 +5,7 @@
 
 import type { Wording } from '@/i18n'
 import { fateStep, isWaiting, legacyCount, type StepReceipt } from '@/util/fate-step'
+import { clearTable, table } from '@/util/table'
 import type { Down, ThreadId } from '@/wire/types'
 import type { QueuedLine } from './composer'
 import { applyAnswer, closeEdits, type OnQueueAction, pressAction, type QueueOpAnswer } from './msg-fate/actions'
@@ -17,6 +18,8 @@ export interface MsgFateDeps {
   logEl: HTMLElement
   onScreen(thread: ThreadId): boolean
   onAction: OnQueueAction
+  /** Whether the line was stopped before anybody saw it. The ledger forgets it; the history must not. */
+  onStopped?(cmid: string, stopped: boolean): void
   /** The line in the composer can be edited no longer: its turn began, or it is gone. */
   onEditOvertaken?(thread: ThreadId): void
 }
@@ -32,13 +35,15 @@ export interface ReceiptOutcome {
   text?: Wording
 }
 
-export function createMsgFate({ logEl, onScreen, onAction, onEditOvertaken = () => {} }: MsgFateDeps) {
+export function createMsgFate(deps: MsgFateDeps) {
+  const { logEl, onScreen, onAction, onStopped = () => {}, onEditOvertaken = () => {} } = deps
   const lines = createLines({
     logEl,
     onScreen,
     onEditOvertaken,
     onPress: (entry, action) => pressAction(lines, entry, action, onAction),
   })
+  const waitedAtDrop = table<number>()
   let turnsStarted = 0
 
   /** Registers a sent line. Without `el` its bubble is looked for once there is something to show. */
@@ -51,8 +56,11 @@ export function createMsgFate({ logEl, onScreen, onAction, onEditOvertaken = () 
 
   function frame(receipt: Receipt, count: number): ReceiptOutcome {
     if (receipt.type === 'turn_input_stopped') {
-      const entry = lines.get(receipt.cmid ?? '')
-      if (entry && entry.state !== 'read' && entry.state !== 'uncertain') lines.update(entry, { state: 'stopped' })
+      const { cmid = '' } = receipt
+      const entry = lines.get(cmid)
+      if (entry?.state === 'read' || entry?.state === 'uncertain') return { count: 0 }
+      if (entry) lines.update(entry, { state: 'stopped' })
+      onStopped(cmid, true)
       return { count: 0 }
     }
     if (!receipt.cmid) return unnamedReceipt(receipt, count)
@@ -60,7 +68,8 @@ export function createMsgFate({ logEl, onScreen, onAction, onEditOvertaken = () 
     const entry = lines.getOrAdd(receipt.cmid)
     // Overtaken by the stop: no turn is left whose end would take the mark away again.
     if (entry.state === 'stopped' && receipt.type === 'turn_queued') return { count }
-    const { state, why, count: waiting } = fateStep(entry.state, receipt, count)
+    if (entry.state === 'stopped') onStopped(entry.cmid, false)
+    const { state, why, count: waiting } = fateStep(entry.state, receipt, count + ownBefore(receipt))
     if (state === 'uncertain' && entry.state !== state) {
       console.warn(`[msg-fate] uncertain cmid=${entry.cmid.slice(0, 8)} screen=none`)
     }
@@ -88,6 +97,7 @@ export function createMsgFate({ logEl, onScreen, onAction, onEditOvertaken = () 
   function started(cmid: string): void {
     const entry = lines.get(cmid)
     if (entry) lines.update(entry, { state: 'started', started: ++turnsStarted })
+    onStopped(cmid, false)
   }
 
   /** The thread's turn is over: lines that are seen later no longer join it. */
@@ -97,6 +107,7 @@ export function createMsgFate({ logEl, onScreen, onAction, onEditOvertaken = () 
 
   /** The thread has come to rest: nothing waits any more. Uncertain lines stay, for a receipt that may still come. */
   function settle(thread: ThreadId): void {
+    delete waitedAtDrop[thread]
     const over = linesOf(thread).filter(({ state }) => state !== 'uncertain')
     const riders = over.filter(({ state, lead }) => state === 'read' && lead?.state === 'started')
     const together = new Set(riders.flatMap((rider) => [rider, rider.lead]))
@@ -121,13 +132,27 @@ export function createMsgFate({ logEl, onScreen, onAction, onEditOvertaken = () 
 
   /** Forgets every line, or those of one thread. */
   function reset(thread?: ThreadId): void {
+    if (thread) delete waitedAtDrop[thread]
+    else clearTable(waitedAtDrop)
     forget(thread ? linesOf(thread) : lines.all())
   }
 
   /** The connection is gone, and receipts may have gone with it. Whoever is editing a line goes on. */
   function lineLost(): void {
-    for (const entry of lines.all()) entry.unheard = true
+    for (const entry of lines.all()) {
+      entry.unheard = true
+      const { brain, state } = entry
+      if (isWaiting(state)) waitedAtDrop[brain] = (waitedAtDrop[brain] ?? 0) + 1
+    }
     forget(lines.all().filter((entry) => !isBeingEdited(entry)))
+  }
+
+  /** After a drop the count begins at 0, although what waited before it may wait still. */
+  function ownBefore({ type, brain = '' }: StepReceipt): number {
+    if (type !== 'turn_queued') return 0
+    const before = waitedAtDrop[brain] ?? 0
+    delete waitedAtDrop[brain]
+    return before
   }
 
   function forget(entries: FateEntry[]): void {

@@ -20,6 +20,8 @@ const uncertain: StepReceipt = { type: 'turn_input_uncertain', ...line }
 
 test.each<[FateState, StepReceipt, FateState, number]>([
   ['', queued(3), 'queued', 3],
+  ['', queued(9), 'queued', 3],
+  ['', queued(1), 'queued', 1],
   ['', queued(0), 'queued', 3],
   ['queued', queued(1), 'queued', 2],
   ['editing', queued(0), 'editing', 2],

@@ -53,10 +53,11 @@ export function fateStep(prev: FateState, receipt: StepReceipt, count: number): 
     return { state: seen || prev === 'read' ? 'read' : 'handed', why: '', count: withoutLine }
   }
   const why = receipt.why && whyText(receipt.why) ? receipt.why : ''
-  if (isWaiting(prev)) return { state: prev, why, count: Math.max(count, receipt.position || 0) }
+  if (isWaiting(prev)) return { state: prev, why, count }
   // A line that comes back from the running turn goes to the head of the queue: its position says nothing of the rest.
+  // A new one goes to the end, behind those of other devices too: of one's own there are no more than that.
   const cameBack = prev === 'handed' || prev === 'read'
-  return { state: 'queued', why, count: cameBack ? count + 1 : legacyCount(receipt, count) }
+  return { state: 'queued', why, count: cameBack ? count + 1 : Math.min(count + 1, receipt.position || Infinity) }
 }
 
 /** The count after a receipt that names no line. A merge without a number clears it, or it might never return to 0. */

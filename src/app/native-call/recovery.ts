@@ -4,6 +4,7 @@ import { activeBrain } from '@/net/active-brain'
 import { backendToken, ensureBackendToken } from '@/net/backend'
 import { reportClientError } from '@/net/client-error'
 import { collectNativeTerminalDiagnostics } from '@/net/native-terminal-rows'
+import { outboxFollowCall } from '@/net/outbox'
 import { local } from '@/net/storage'
 import { reportVoiceError } from '@/net/voice-report'
 import { getTransportOwner } from '@/net/ws'
@@ -95,6 +96,7 @@ async function adopt(): Promise<boolean | undefined> {
   showAdoptedCall(pickup)
   claimed.frames.hydrate([...first.frames, ...second.frames])
   applyNativeSnapshotState(claimed, second)
+  outboxFollowCall()
   return true
 }
 

@@ -4,6 +4,7 @@ import { getCurLang } from '@/i18n'
 import { uplinkBrain } from '@/net/active-brain'
 import { backendToken, ensureBackendToken, getBackend, wsUrl } from '@/net/backend'
 import { type NativeStartFailStep, queueNativeStartFailDiagnostic } from '@/net/native-terminal-rows'
+import { outboxFollowCall, outboxHoldsRecording } from '@/net/outbox'
 import { local } from '@/net/storage'
 import { reportVoiceError } from '@/net/voice-report'
 import { setWebAudioNativeClaimPending } from '@/ui/audio-context'
@@ -13,6 +14,7 @@ import { createStartClock } from '@/util/native-start-clock'
 import type { NativeStartFailure } from '@/util/native-stop-reason'
 import { asRecord, asText, isRecord } from '@/util/read'
 import { tokenIdentity } from '@/util/token-identity'
+import { sleep } from '@/util/wait'
 import { CALLPTT } from '../call'
 import { nativeCallRunning } from '../call-state'
 import { quiesceWebAudioForNative } from '../playback'
@@ -39,6 +41,9 @@ interface Failure {
   timeout?: boolean
 }
 
+/** Without a line the runtime will not get far either, and says so. */
+const RECORDINGS_MS = 8000
+const RECORDINGS_LOOK_MS = 100
 const LOCAL_IDENTITY_KEY = 'ew_native_local_identity'
 
 let startFailure: NativeStartFailure | null = null
@@ -89,6 +94,9 @@ async function takeTheCall(current: () => boolean): Promise<boolean | Failure> {
     return decline('ws_not_wss', 'ws')
   }
 
+  await recordingsHaveGone(current)
+  if (!current()) return false
+
   const quiet = await quiesceWebAudioForNative()
   setWebAudioNativeClaimPending(false)
   if (!current()) return false
@@ -108,6 +116,12 @@ async function takeTheCall(current: () => boolean): Promise<boolean | Failure> {
   return false
 }
 
+/** The runtime takes lines from the page, but no recordings: those would arrive after what is said in the call. */
+async function recordingsHaveGone(current: () => boolean): Promise<void> {
+  const until = Date.now() + RECORDINGS_MS
+  while (outboxHoldsRecording() && current() && Date.now() < until) await sleep(RECORDINGS_LOOK_MS)
+}
+
 function accept(claimed: Call, answer: unknown): true | Failure {
   const { native, state, uid, generation, receipts } = readSnapshot(answer)
   const flaw =
@@ -124,6 +138,7 @@ function accept(claimed: Call, answer: unknown): true | Failure {
   local.set(PICKUP_RECEIPT_KEY, receipts.pickup)
   pending.start = false
   claimed.frames.hydrate()
+  outboxFollowCall()
   return true
 }
 

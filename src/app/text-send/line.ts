@@ -88,7 +88,7 @@ export function watchTextAck(line: HistEntry): void {
 
 /** Also on a line that stands, while earlier inputs have yet to go out: nothing overtakes. */
 function mustWait(thread: ThreadId): boolean {
-  return getTransportOwner() === 'web' && (!connAccepted() || outboxHasWaiting(thread))
+  return outboxHasWaiting(thread) || (getTransportOwner() === 'web' && !connAccepted())
 }
 
 function keep(line: Line, frame: Up<'text'>, parked: boolean): void {

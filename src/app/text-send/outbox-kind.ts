@@ -1,13 +1,13 @@
 /** What the outbox needs to know about typed lines: how one is resent, rebuilt, found landed or given up on. */
 
-import { type KindHandlers, type OutboxEntry, outboxRegister } from '@/net/outbox'
-import { getTransportOwner, wsSend } from '@/net/ws'
+import { type KindHandlers, type OutboxEntry, outboxHas, outboxRegister, outboxUnsent } from '@/net/outbox'
+import { getTransportOwner, wsSend, wsSendConfirmed } from '@/net/ws'
 import type { MsgFate } from '@/ui/msg-fate'
 import type { HistEntry } from '@/util/hist-entry'
 import { urlTail } from '@/util/hist-entry'
 import { histSeqOf } from '@/util/hist-merge'
 import { mediaKindOf } from '@/util/upload-rules'
-import { activeBrain, addLive, hist, saveHist } from '../thread'
+import { activeBrain, addLive, dropUnsent, hist, renderThread, saveHist } from '../thread'
 import { textFrame } from './line'
 import { setMark } from './mark'
 
@@ -15,7 +15,9 @@ export function registerTextOutbox(MF: MsgFate): void {
   const marks: KindHandlers = {
     stuck(record) {
       const entry = entryOf(record)
-      if (entry && !isNumbered(entry)) setMark(entry, 'fail')
+      if (!entry || isNumbered(entry)) return false
+      setMark(entry, 'fail')
+      return true
     },
     waiting(record) {
       const entry = entryOf(record)
@@ -25,7 +27,7 @@ export function registerTextOutbox(MF: MsgFate): void {
       const entry = !entryOf(record) && entryFor(record)
       if (!entry) return
       addLive(entry)
-      if (record.state === 'unsent') setMark(entry, 'wait')
+      if (record.state !== 'sent') setMark(entry, record.state === 'held' ? 'fail' : 'wait')
     },
     landed: (record) => isNumbered(entryOf(record)),
     delivered(record, via) {
@@ -49,6 +51,7 @@ export function registerTextOutbox(MF: MsgFate): void {
   })
   outboxRegister('text', {
     ...marks,
+    withdrawn: (name) => void (dropUnsent(name) && renderThread()),
     send(record) {
       if (!sendFrame(record)) return false
       const entry = entryOf(record)
@@ -62,8 +65,17 @@ export function registerTextOutbox(MF: MsgFate): void {
   })
 }
 
-function sendFrame({ payload }: Pick<OutboxEntry, 'payload'>): boolean {
-  return payload !== null && getTransportOwner() === 'web' && wsSend(payload)
+/** During a native call its runtime takes the frame, and answers later. What it refuses waits for its next line. */
+function sendFrame(record: OutboxEntry): boolean {
+  const { cmid, payload } = record
+  if (!payload || getTransportOwner() === 'web') return payload !== null && wsSend(payload)
+  void wsSendConfirmed(payload, { quiet: true }).then((taken) => {
+    const entry = entryOf(record)
+    if (taken || getTransportOwner() === 'web' || !outboxHas(cmid)) return
+    outboxUnsent(cmid)
+    if (entry) setMark(entry, 'wait')
+  })
+  return true
 }
 
 /** Of several files that went together, the last: it has the caption, and so the mark. */

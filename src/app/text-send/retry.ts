@@ -4,6 +4,7 @@ import { t } from '@/i18n'
 import { outboxIdOf, outboxRetry } from '@/net/outbox'
 import { h } from '@/ui/dom'
 import { setError } from '@/ui/notify'
+import { unsentEl } from '@/ui/send-wait'
 import { type HistEntry, trimmedText } from '@/util/hist-entry'
 import { hist, renderThread, saveHistNow } from '../thread'
 import { sendTextAgain } from './gate'
@@ -17,7 +18,7 @@ export function markTextSendFailed(bubble: HTMLElement, line: HistEntry): void {
     t('voice.send_failed_retry'),
   )
   bubble.classList.add('vsendfail')
-  bubble.append(button)
+  bubble.append(unsentEl(button))
 }
 
 async function retryFailedText(line: HistEntry, button: HTMLButtonElement): Promise<void> {

@@ -6,7 +6,7 @@ import { quoteBlock, tagBubble } from '@/ui/hist-tools'
 import { mediaBubble } from '@/ui/incoming-file'
 import { paintQueueMark } from '@/ui/msg-fate'
 import { receiptsEl } from '@/ui/receipts'
-import { sendWaitEl } from '@/ui/send-wait'
+import { sendWaitEl, unsentEl } from '@/ui/send-wait'
 import { appendThinkFold } from '@/ui/think-fold'
 import { drawSilentVoice } from '@/ui/voice-bubble'
 import { attempt } from '@/util/attempt'
@@ -88,7 +88,8 @@ function renderBody(entry: HistEntry, drawing: Drawing): HTMLElement[] {
   // The delivery ledger finds the line by it, also among equal sentences.
   if (entry.cmid) el.dataset.mf = entry.cmid
   if (!drawing.entering) el.classList.add('ew-noenter')
-  if (side === 'me' && (entry.recalled || entry.edited)) paintQueueMark(el, entry.recalled ? 'recalled' : 'edited')
+  const mark = side === 'me' && (['recalled', 'stopped', 'edited'] as const).find((mark) => entry[mark])
+  if (mark) paintQueueMark(el, mark)
   if (entry.quote && isRecord(entry.quote) && !el.querySelector('.qblk')) el.prepend(quoteBlock(entry.quote))
   return entry.ts ? [el, stamp(side, entry.ts)] : [el]
 }
@@ -100,7 +101,7 @@ function messageBubble(entry: HistEntry, side: string, had: Element[] = []): HTM
   const el = NEEDS_VIEW.media(entry) ? views.media(entry) : wordsBubble(entry, side, had)
   if (side !== 'me' || seqOf(entry)) return el
   if (entry.fail && entry.pend) deps.markTextSendFailed(el, entry)
-  else if (entry.wait) el.append(sendWaitEl())
+  else if (entry.wait) el.append(unsentEl(sendWaitEl()))
   return el
 }
 

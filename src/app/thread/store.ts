@@ -106,6 +106,14 @@ export function dropDeleted(): void {
   if (dropEntries(HS.isDeleted)) saveHist()
 }
 
+/** The person has taken it back. True when it stood here, and is no message of the cloud's. */
+export function dropUnsent(name: string): boolean {
+  const isIt = ({ cmid, url }: HistEntry) => cmid === name || (url !== undefined && urlTail(url) === name)
+  const dropped = dropEntries((entry) => entry.r === 'me' && !histSeqOf(entry) && !entry.acked && isIt(entry))
+  if (dropped) saveHistNow()
+  return dropped
+}
+
 /** Only a reader who has left the bottom needs more than the usual share of older entries. */
 export function isReadingBack(bk: string): boolean {
   return chatOpen() && bk === activeBrain && scrollState().up

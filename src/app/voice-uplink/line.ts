@@ -3,13 +3,15 @@
 import { t } from '@/i18n'
 import { reportClientError } from '@/net/client-error'
 import { connAccepted, connEpoch } from '@/net/conn-epoch'
-import { outboxRelease } from '@/net/outbox'
+import { outboxHasWaiting, outboxRelease } from '@/net/outbox'
 import { connect, getReadyState, getTransportBreadcrumbs, getTransportOwner } from '@/net/ws'
 import { setError } from '@/ui/notify'
 import { mayFail } from '@/util/attempt'
 import { waitSocketOpen } from '@/util/socket-wait'
+import { sleep } from '@/util/wait'
 import { onWipe } from '@/util/wipe'
 import { nativeCallRunning } from '../call-state'
+import type { VoiceMessage } from './messages'
 
 export interface VoiceUplinkDeps {
   /** Whether login and consent stand. Asked silently. */
@@ -32,6 +34,9 @@ export type GapKind = 'voice_send_fail' | 'voice_send_no_ack' | 'voice_send_erro
 
 const VOICE_HEAL_WAIT_MS = 3000
 const IN_CALL_ERROR_MS = 6000
+/** Longer than a connection without a history holds anything back. */
+const GIVE_WAY_MS = 25_000
+const LOOK_MS = 50
 
 export let deps: VoiceUplinkDeps
 let queue = emptyQueue()
@@ -56,8 +61,20 @@ export function voiceChain<Result>(job: () => Result | Promise<Result>): Promise
   return result
 }
 
-export function voiceChainBusy(): boolean {
-  return queue.jobs > 0
+/** For what was said at `sentAt`. */
+export function voiceChainBusy(sentAt: number): boolean {
+  return queue.jobs > 0 && sentAt >= queue.givesWayTo
+}
+
+/** For the job that runs: what waits, and was written or recorded before its message, goes out first. */
+export async function giveWayToOutbox({ brain, sentAt }: Pick<VoiceMessage, 'brain' | 'sentAt'>): Promise<void> {
+  const own = queue
+  const until = Date.now() + GIVE_WAY_MS
+  const isBehind = () => outboxHasWaiting(brain, '', sentAt)
+  own.givesWayTo = sentAt
+  if (isBehind()) outboxRelease()
+  while (isBehind() && connAccepted() && deps.mayLeave() && Date.now() < until) await sleep(LOOK_MS)
+  own.givesWayTo = 0
 }
 
 /** The page takes the line back from an idle native runtime, never from its call. */
@@ -94,5 +111,5 @@ export function reportVoiceSendGap(kind: GapKind, cmid: string, attempt: number,
 }
 
 function emptyQueue() {
-  return { tail: Promise.resolve(), jobs: 0 }
+  return { tail: Promise.resolve(), jobs: 0, givesWayTo: 0 }
 }

@@ -74,6 +74,7 @@ export function drawVoice(facts: Facts, retry: (message: VoiceMessage) => unknow
       face.setSendState('failed', () => retry(message))
     },
   }
+  face.bubble.dataset.mf = facts.cmid
   if (facts.quote) face.bubble.prepend(quoteBlock(facts.quote))
   messages.set(facts.cmid, message)
   standAt(message, { sentAt: facts.sentAt })

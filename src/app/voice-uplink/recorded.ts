@@ -81,11 +81,18 @@ export function registerVoiceOutbox(): void {
     send({ cmid }) {
       const message = messages.get(cmid)
       // The chain calls the outbox again when it is free.
-      return message !== undefined && !voiceChainBusy() && getTransportOwner() === 'web' && deliverVoiceInput(message)
+      return (
+        message !== undefined &&
+        !voiceChainBusy(message.sentAt) &&
+        getTransportOwner() === 'web' &&
+        deliverVoiceInput(message)
+      )
     },
     stuck({ cmid }) {
       const message = messages.get(cmid)
-      if (message && !pendingUserVoice.has(message)) failVoiceSend(message)
+      if (!message || pendingUserVoice.has(message)) return false
+      failVoiceSend(message)
+      return true
     },
     waiting({ cmid }) {
       const message = messages.get(cmid)
@@ -96,8 +103,8 @@ export function registerVoiceOutbox(): void {
       const message = messages.get(cmid)
       if (message && (via === 'hist' || via === 'landed')) settleVoiceByHist(message)
     },
-    withdrawn({ cmid }) {
-      const message = messages.get(cmid)
+    withdrawn(name) {
+      const message = messages.get(name)
       if (message) removeVoice(message)
     },
     restore: restoreParkedVoice,

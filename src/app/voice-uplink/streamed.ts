@@ -12,7 +12,7 @@ import { noteGroupBrain, sendGroupEnd } from '@/util/voice-group-end'
 import { FRAME } from '@/wire/frames'
 import { voiceStartGeneration } from '../call-state'
 import { blockIfSessionResetPending } from '../text-send'
-import { deps, healTransportForVoice, type SendResult, voiceChain } from './line'
+import { deps, giveWayToOutbox, healTransportForVoice, type SendResult, voiceChain } from './line'
 import { drawVoice, factsOfNow, isOurs, keepSound, pendingUserVoice, removeVoice, startFrameOf } from './messages'
 import { retryVoiceSend } from './recorded'
 import { failVoiceSend, watchVoice } from './watch'
@@ -38,6 +38,7 @@ export function beginContinuousVoice(callGeneration: number, utteranceGroupId: s
     async ready() {
       await ride?.ready
       if (!isWanted() || (await healTransportForVoice()) !== 'ok' || !deps.mayLeave()) return
+      await giveWayToOutbox(message)
       connection = thisConn()
     },
     current: () => connection === thisConn() && isWanted() && !blockIfSessionResetPending(brain),

@@ -152,6 +152,30 @@ export default {
     es: 'Pendiente de envío',
     ar: 'بانتظار الإرسال',
   },
+  'outbox.del_body': {
+    zh: '它还没有发出，以后也不会发出。',
+    en: "It hasn't been sent, and never will be.",
+    ko: '아직 전송되지 않았고, 앞으로도 전송되지 않아요.',
+    ru: 'Оно не отправлено и отправлено не будет.',
+    es: 'No se ha enviado y no se enviará.',
+    ar: 'لم تُرسل، ولن تُرسل.',
+  },
+  'outbox.del_unsure': {
+    zh: '它可能已经送达。如果还没有，就不会再发出。',
+    en: "It may have arrived already. If it hasn't, it never will.",
+    ko: '이미 전달됐을 수 있어요. 아니라면 더는 전송되지 않아요.',
+    ru: 'Возможно, оно уже доставлено. Если нет, отправлено не будет.',
+    es: 'Puede que ya haya llegado. Si no, no se enviará.',
+    ar: 'ربما وصلت بالفعل. وإن لم تصل فلن تُرسل.',
+  },
+  'outbox.del_late': {
+    zh: '来不及了，它已经发出',
+    en: 'Too late — it has been sent',
+    ko: '늦었어요. 이미 전송됐어요',
+    ru: 'Поздно: оно уже отправлено',
+    es: 'Demasiado tarde: ya se ha enviado',
+    ar: 'فات الأوان — لقد أُرسلت',
+  },
 
   'voice.in_call_hangup_first': {
     zh: '正在通话中，请先挂断再发语音消息',

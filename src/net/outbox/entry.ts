@@ -19,7 +19,9 @@ export interface StoredEntry {
   payload: Up<'text'> | Up<'user_file'> | null
   quote: QuoteRef | null
   ts: number
-  /** "held": it failed on an open line, and only the user's tap sends it again. */
+  /** When the user's tap sent it on its way again. */
+  again?: number
+  /** "held": it failed on an open line, or waited for too long, and only the user's tap sends it again. */
   state: 'unsent' | 'sent' | 'held'
   tries: number
   /** It has been shown as not sent. */
@@ -46,6 +48,8 @@ export interface OutboxEntry extends StoredEntry {
   pcm?: Int16Array
   /** The recording's bubble. */
   h?: object
+  /** The user is being asked whether to take it back. Until the answer it does not leave. */
+  inQuestion?: object
   /** The recording is in the database. */
   stored?: boolean
   /** The database failed to give it back; the next page may have more luck. */
@@ -73,8 +77,8 @@ export type Confirmation = 'ack' | 'stt' | 'hist' | 'landed'
 export interface KindHandlers {
   /** Hands the input to the transport again, under the same id; true only when that worked. */
   send?(entry: OutboxEntry): boolean
-  /** Shows it as not sent, with a tap to resend. */
-  stuck?(entry: OutboxEntry): void
+  /** Shows it as not sent, with a tap to resend. True when it does: then only the tap sends it. */
+  stuck?(entry: OutboxEntry): boolean
   /** It could not go out again yet: shows it as waiting. */
   waiting?(entry: OutboxEntry): void
   /** Shows it, unless it is shown: it was another tab's, which has ended, or an earlier page's. */
@@ -84,8 +88,8 @@ export interface KindHandlers {
   /** Whether it still listens for a sign that the entry arrived. It calls `outboxRelease` when that is over. */
   inDoubt?(entry: OutboxEntry): boolean
   delivered?(entry: OutboxEntry, via: Confirmation): void
-  /** Its thread was cleared before it arrived: takes it off the screen. */
-  withdrawn?(entry: OutboxEntry): void
+  /** The user has taken it back before it arrived: takes it off the screen. Any kind may be asked for any name. */
+  withdrawn?(name: string): void
   /** Draws a recording's bubble after a reload. */
   restore?(entry: OutboxEntry, samples: Int16Array): object
   /** The frame of a line that the outbox no longer holds. */

@@ -10,14 +10,30 @@ import type { SentFile } from '../upload'
 import type { OutboxEntry, StoredEntry } from './entry'
 
 export const OUTBOX_KEY = 'ew_outbox_v1'
+/**
+ * What the user has taken back, by name, and when. It outlives the entry: another tab may hold one of its own, or write
+ * the document anew without having heard.
+ */
+export const BACK_KEY = 'ew_outbox_back'
 const KEEP_MS = 24 * 60 * 60_000
 export const RECORDINGS_DB = 'ew_outbox'
 
 /** The ids that this page last read or wrote. Any other stored entry is another tab's. */
 let ours = new Set<string>()
 
-export function isExpired({ ts }: StoredEntry): boolean {
-  return Date.now() - ts > KEEP_MS
+export function isExpired({ ts, again = ts }: StoredEntry): boolean {
+  return Date.now() - again > KEEP_MS
+}
+
+export function takenBack(): Set<string> {
+  return new Set(Object.keys(asRecord(local.getJson(BACK_KEY))))
+}
+
+export function noteTakenBack(names: readonly string[]): void {
+  const now = Date.now()
+  const earlier = Object.entries(asRecord(local.getJson(BACK_KEY)))
+  const fresh = earlier.filter(([, at]) => now - (asNumber(at) ?? 0) < 2 * KEEP_MS)
+  local.setJson(BACK_KEY, Object.fromEntries([...fresh, ...names.map((name) => [name, now])]))
 }
 
 export function takeFromShelf(): { owner: string; entries: OutboxEntry[] } {
@@ -37,7 +53,7 @@ export function putOnShelf(owner: string, person: string, entries: OutboxEntry[]
   const others = ofOtherTabs().filter(isTheirs)
   const all = [
     ...others,
-    ...entries.map(({ sentOn, judged, pcm, h, stored, unreadable, uploading, ...lasting }) => ({
+    ...entries.map(({ sentOn, judged, pcm, h, stored, unreadable, uploading, inQuestion, ...lasting }) => ({
       ...lasting,
       tab: TAB_ID,
     })),
@@ -62,15 +78,17 @@ export function clearShelf(): void {
 
 function read(): { owner: string; entries: StoredEntry[] } {
   const { owner, entries } = asRecord(local.getJson(OUTBOX_KEY))
+  const back = takenBack()
+  const isWhole = ({ cmid, payload, kind }: StoredEntry) => cmid && (payload || kind === 'voice') && !back.has(cmid)
   const fresh = asList(entries)
     .map(readEntry)
-    .filter((entry) => entry.cmid && (entry.payload || entry.kind === 'voice') && !isExpired(entry))
+    .filter((entry) => isWhole(entry) && !isExpired(entry))
   return { owner: asText(owner), entries: fresh.sort((a, b) => a.ts - b.ts) }
 }
 
 function readEntry(value: unknown): StoredEntry {
-  const { cmid, uid, tok, kind, brain, payload, quote, ts, state, tries, stuck, samples, groupId, files, url, tab } =
-    asRecord(value)
+  const record = asRecord(value)
+  const { cmid, uid, tok, kind, brain, payload, quote, ts, state, tries, stuck, samples, groupId, files, url } = record
   return {
     cmid: asText(cmid),
     uid: asText(uid),
@@ -80,6 +98,7 @@ function readEntry(value: unknown): StoredEntry {
     payload: isTextFrame(payload) || isFileFrame(payload) ? payload : null,
     quote: isQuote(quote) ? quote : null,
     ts: asNumber(ts) ?? 0,
+    again: asNumber(record.again),
     state: state === 'sent' || state === 'held' ? state : 'unsent',
     tries: asNumber(tries) ?? 0,
     stuck: Boolean(stuck),
@@ -87,7 +106,7 @@ function readEntry(value: unknown): StoredEntry {
     groupId: asText(groupId) || undefined,
     files: Array.isArray(files) ? files.map(readFile).filter(({ path }) => path) : undefined,
     url: asText(url) || undefined,
-    tab: asText(tab),
+    tab: asText(record.tab),
   }
 }
 

@@ -1,6 +1,6 @@
 /** The message log and the delivery ledger. They come first: nearly every block draws into the log. */
 
-import { onQueueAction } from '@/app/text-send'
+import { markStopped, onQueueAction } from '@/app/text-send'
 import { activeBrain } from '@/app/thread'
 import { initAnnouncer, initBubble } from '@/ui/bubble'
 import { endLateEdit } from '@/ui/composer'
@@ -23,10 +23,12 @@ export function wireTranscript(): void {
   initLinkOpen(logEl)
   logEl.addEventListener('click', openFileInApp, true)
   logEl.addEventListener('click', tapVoiceAgain)
+  logEl.addEventListener('click', takeBack)
   MF = createMsgFate({
     logEl,
     onScreen: (thread) => thread === activeBrain,
     onAction: onQueueAction,
+    onStopped: markStopped,
     onEditOvertaken: endLateEdit,
   })
 }
@@ -43,6 +45,11 @@ function tapVoiceAgain(click: Event): void {
     () => bubbleOf(stamp)?.querySelector<HTMLElement>('.voice')?.click(),
     () => tap === voiceTaps,
   )
+}
+
+function takeBack(click: Event): void {
+  const bubble = closestTo(click, '.takeback')?.closest<HTMLElement>('.bubble')
+  if (bubble) viewers.use((block) => block.askToTakeBack(bubble))
 }
 
 /** The link is stopped first and judged afterwards: no failure, and no block that is late, lets a file leave the app. */

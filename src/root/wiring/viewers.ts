@@ -12,6 +12,7 @@ import { fileOpenKind, runnableHtml } from '@/util/file-open-kind'
 import { inNativeShell } from '@/util/native-shell'
 
 export { openTapped } from '@/ui/filepreview'
+export { askToTakeBack } from '@/ui/hist-tools/actions'
 export { closeMsgMenu as followThread } from '@/ui/msg-menu'
 
 export function wire(): void {

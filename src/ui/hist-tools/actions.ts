@@ -1,10 +1,11 @@
 /** What the menu of a message offers beside its text: quoting it, and deleting it. */
 
 import { t } from '@/i18n'
-import type { HistEntry } from '@/util/hist-entry'
+import { outboxIdOf, outboxQuestion } from '@/net/outbox'
+import { type HistEntry, urlTail } from '@/util/hist-entry'
 import { watchIdentity } from '@/util/identity'
 import { seqOf } from '@/viewcore/chat-list'
-import { uiConfirm } from '../confirm'
+import { type ConfirmOptions, uiConfirm } from '../confirm'
 import { registerMsgMenuItem, setMsgEntryOf } from '../msg-menu'
 import { toast } from '../notify'
 import { tools } from './deps'
@@ -24,21 +25,24 @@ export function initHistActions(): void {
     id: 'delete',
     label: 'hist.delete',
     icon: 'trash-2',
-    when: ({ entry }) => !!entry && seqOf(entry) > 0,
-    run: ({ entry }) => entry && confirmDelete(entry),
+    when: ({ entry, bubble }) => hasNotLeft(bubble) || (!!entry && seqOf(entry) > 0),
+    run: ({ entry, bubble }) => (hasNotLeft(bubble) ? askToTakeBack(bubble) : entry && confirmDelete(entry)),
+  })
+}
+
+/** For a message that waits or was not sent. While the question stands, it does not leave. */
+export function askToTakeBack(bubble: HTMLElement): void {
+  const { mayHaveLeft, takeBack, keep } = outboxQuestion(nameOf(bubble))
+  askToDelete({
+    body: t(mayHaveLeft ? 'outbox.del_unsure' : 'outbox.del_body'),
+    onOk: () => takeBack() || toast(t('outbox.del_late')),
+    onDismiss: keep,
   })
 }
 
 function confirmDelete(entry: HistEntry): void {
   const samePerson = watchIdentity()
-  uiConfirm({
-    title: t('hist.del_title'),
-    body: t('hist.del_body'),
-    okLabel: t('hist.delete'),
-    cancelLabel: t('hist.cancel'),
-    danger: true,
-    onOk: () => void deleteEntry(),
-  })
+  askToDelete({ body: t('hist.del_body'), onOk: () => void deleteEntry() })
 
   async function deleteEntry(): Promise<void> {
     const { ok } = await tools.sync.del(entry)
@@ -46,4 +50,19 @@ function confirmDelete(entry: HistEntry): void {
     if (ok) tools.dropDeleted()
     else toast(t('hist.del_failed'))
   }
+}
+
+function askToDelete(question: Pick<ConfirmOptions, 'body' | 'onOk' | 'onDismiss'>): void {
+  const words = { title: t('hist.del_title'), okLabel: t('hist.delete'), cancelLabel: t('hist.cancel') }
+  uiConfirm({ ...words, danger: true, ...question })
+}
+
+function hasNotLeft(bubble: HTMLElement): boolean {
+  return bubble.querySelector(':scope > .unsent') !== null
+}
+
+/** A recording is no entry yet, and a file has no id. */
+function nameOf(bubble: HTMLElement): string {
+  const { cmid, url } = entryOfBubble(bubble) ?? { cmid: bubble.dataset.mf }
+  return outboxIdOf({ cmid, url }) || urlTail(url)
 }

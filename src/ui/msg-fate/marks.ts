@@ -1,4 +1,4 @@
-/** What stands under the user's own bubble: the line's fate with its keys, and "Recalled" or "Edited". */
+/** What stands under the user's own bubble: the line's fate with its keys, and "Recalled", "Stopped" or "Edited". */
 
 import { t } from '@/i18n'
 import { type FateState, whyText } from '@/util/fate-step'
@@ -42,12 +42,10 @@ export function paintFate(bubble: HTMLElement, fate: Fate, onPress: (action: Que
   bubble.append(h('div', { class: `msgfate ${state}` }, h('span', { class: 'mf-say' }, icon(sign), text), row))
 }
 
-/** Any other `kind` takes the mark away. */
-export function paintQueueMark(bubble: HTMLElement | null | undefined, kind: string): void {
+export function paintQueueMark(bubble: HTMLElement | null | undefined, kind: 'recalled' | 'stopped' | 'edited'): void {
   if (!bubble) return
   bubble.querySelector(':scope > .qmark')?.remove()
   bubble.classList.toggle('q-recalled', kind === 'recalled')
-  if (kind !== 'recalled' && kind !== 'edited') return
   const mark = h('div', { class: `qmark ${kind}` }, t(`queue.${kind}`))
   bubble.insertBefore(mark, bubble.querySelector(':scope > .msgfate'))
 }

@@ -173,7 +173,8 @@ async function uploadAndSend(batch: Batch, view: AttachBubbleView): Promise<bool
 /** A line that only looks open takes the frame too, so the outbox keeps it until the cloud has answered. */
 async function sendAndKeep({ cmid, thread, caption }: Batch, uploaded: UploadedFile[]): Promise<boolean> {
   const payload = fileFrame(uploaded, caption, thread, cmid)
-  const input = { cmid, kind: 'file', brain: thread, payload, url: uploaded.at(-1)?.url, uploading: false } as const
+  const files = uploaded.map(({ path, name, mime, url }) => ({ path, name, mime, url }))
+  const input = { cmid, kind: 'file', brain: thread, payload, files, url: files.at(-1)?.url, uploading: false } as const
   if (getReadyState() === WebSocket.OPEN && (!connAccepted() || outboxHasWaiting(thread, cmid))) {
     outboxAdd(input)
     return true

@@ -3,7 +3,7 @@
 import { t } from '@/i18n'
 import { announce } from '../bubble'
 import { h } from '../dom'
-import { sendWaitEl } from '../send-wait'
+import { sendWaitEl, unsentEl } from '../send-wait'
 
 export type SendState = 'waiting' | 'ok' | 'sending' | 'failed'
 
@@ -24,7 +24,7 @@ export function createSendMarks(bubble: HTMLElement) {
     if (state === 'ok') return
     const words = t(state === 'sending' ? 'voice.resending' : 'voice.send_failed_retry')
     const key = { type: 'button', class: 'vsendfail-btn', disabled: state === 'sending', onclick: retryOnce }
-    mark = bubble.appendChild(state === 'waiting' ? sendWaitEl() : h('button', key, words))
+    mark = bubble.appendChild(unsentEl(state === 'waiting' ? sendWaitEl() : h('button', key, words)))
   }
 
   return {

@@ -57,5 +57,6 @@ export const ENTRY: Fields<HistEntry> = {
   acked: number,
   wait: flag,
   fail: flag,
+  stopped: flag,
   cut: flag,
 }

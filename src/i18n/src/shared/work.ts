@@ -658,6 +658,14 @@ export default {
     ar: 'إرسال الآن',
   },
   'queue.recalled': { zh: '已撤回', en: 'Recalled', ko: '전송 취소됨', ru: 'Отозвано', es: 'Retirado', ar: 'سُحبت' },
+  'queue.stopped': {
+    zh: '已停止 · 不会有回复',
+    en: "Stopped · won't be answered",
+    ko: '중지됨 · 답변하지 않아요',
+    ru: 'Остановлено · ответа не будет',
+    es: 'Detenido · no tendrá respuesta',
+    ar: 'أُوقفت · لن يُردّ عليها',
+  },
   'queue.edited': { zh: '已编辑', en: 'Edited', ko: '수정됨', ru: 'Изменено', es: 'Editado', ar: 'معدَّلة' },
   'queue.editing': {
     zh: '编辑中',
