@@ -37,7 +37,8 @@ let typedAt = 0
 
 export function watchFiles(): void {
   addEventListener('error', ({ target }) => onFile(target, false), true)
-  addEventListener('load', ({ target }) => onFile(target, true), true)
+  // A window hears nothing of the files that have come.
+  document.addEventListener('load', ({ target }) => onFile(target, true), true)
   addEventListener('input', () => (typedAt = Date.now()), true)
 }
 
