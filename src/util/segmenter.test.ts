@@ -1,9 +1,12 @@
 import { expect, test } from 'vitest'
 import { createSegmenter } from './segmenter'
 
-/** Plays runs of [frames, probability], and tells at which frame something happened. */
-function play(...runs: [number, number][]): string[] {
+type Run = [frames: number, isSpeech: number, level?: number]
+
+/** Plays runs of frames, louder and fainter ones in decibels, and tells at which frame something happened. */
+function play(...runs: Run[]): string[] {
   const answers = runs.flatMap(([frames, isSpeech]) => Array<number>(frames).fill(isSpeech))
+  const sounds = runs.flatMap(([frames, , level = 0]) => Array<number>(frames).fill(10 ** (level / 20)))
   const diary: string[] = []
   let now = 0
   const segment = createSegmenter({
@@ -11,7 +14,7 @@ function play(...runs: [number, number][]): string[] {
     forget: () => now && diary.push(`${now} forget`),
   })
   while (++now <= answers.length) {
-    const heard = segment(new Float32Array())
+    const heard = segment(Float32Array.of(sounds[now - 1] ?? 0))
     if (heard.event) diary.push(`${now} ${heard.event}`)
   }
   return diary
@@ -30,4 +33,36 @@ test('speech restarts the count of silence; an unsure frame only halts it', () =
 
 test('the model forgets after every two seconds of stillness, but not while it is unsure', () => {
   expect(play([61, 0.1], [1, 0.2], [130, 0.1])).toEqual(['124 forget', '186 forget'])
+})
+
+/** Syllables of whoever is `level` loud, with the short breaks between them. */
+const talk = (seconds: number, level: number): Run[] =>
+  Array.from({ length: 3 * seconds }, (_, at): Run[] => [
+    [6, 0.95, level - (at % 3) * 3],
+    [4, 0.5, level - 25],
+  ]).flat()
+const TELEVISION = -24
+/** Nobody speaks to the microphone, and the browser turns it up. */
+const turnedUp = Array.from({ length: 30 }, (_, second) => talk(1, TELEVISION + Math.min(17, 1.5 * second))).flat()
+
+test.each<[name: string, heard: Run[], events: string[]]>([
+  ['ends soon after the sentence', [...talk(3, 0), ...talk(9, TELEVISION)], ['1 start', '138 end']],
+  [
+    'outlasts a pause in it',
+    [...talk(1, 0), ...talk(1, TELEVISION), ...talk(1, 0), ...talk(9, TELEVISION)],
+    ['1 start', '138 end'],
+  ],
+  ['outlasts a softer half', [...talk(1, 0), ...talk(2, -12), ...talk(9, TELEVISION)], ['1 start', '126 end']],
+  [
+    'is opened by nobody but the user',
+    [...talk(3, 0), ...turnedUp, ...talk(3, 0), ...talk(9, TELEVISION)],
+    ['1 start', '138 end', '991 start', '1120 end'],
+  ],
+  [
+    'is anybody’s after a silence',
+    [...talk(3, 0), [60, 0, -60], ...talk(3, TELEVISION), [60, 0, -60]],
+    ['1 start', '127 end', '151 start', '277 end'],
+  ],
+])('with a television in the room a segment %s', (_, heard, events) => {
+  expect(play(...heard).filter((event) => !event.endsWith('forget'))).toEqual(events)
 })

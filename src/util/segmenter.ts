@@ -1,10 +1,12 @@
 /** Cuts what the microphone hears into segments of speech, frame by frame. */
 
+import { createNearVoice, SPEECH_ABOVE } from './near-voice'
 import { VOICE_RATE_HZ } from './pcm'
 import { FRAME_SAMPLES, type SpeechModel } from './speech-model'
 
 /** What one frame was, and what it caused. */
 export interface Heard {
+  /** Of a voice that is only in the room: 0. */
   isSpeech: number
   frame: Float32Array
   /** A segment has begun, or ended. One with too little speech was none. */
@@ -13,8 +15,8 @@ export interface Heard {
 
 export { FRAME_SAMPLES }
 export const FRAME_MS = (1000 * FRAME_SAMPLES) / VOICE_RATE_HZ
-/** Probabilities between these two neither prolong a segment nor count towards its end. */
-export const SPEECH_ABOVE = 0.68
+export { SPEECH_ABOVE }
+/** Probabilities between this and speech neither prolong a segment nor count towards its end. */
 export const QUIET_BELOW = 0.42
 export const END_SILENCE_MS = 1200
 
@@ -31,6 +33,7 @@ const STILL_UP_TO = 0.1
 const FORGET_AFTER_FRAMES = framesIn(2000)
 
 export function createSegmenter(model: SpeechModel): (frame: Float32Array) => Heard {
+  const nearVoice = createNearVoice()
   /** Above 0 exactly while a segment is in progress. */
   let speechFrames = 0
   let quietFrames = 0
@@ -55,7 +58,7 @@ export function createSegmenter(model: SpeechModel): (frame: Float32Array) => He
 
   model.forget()
   return (frame) => {
-    const isSpeech = model.hear(frame)
+    const isSpeech = nearVoice(frame, model.hear(frame), speechFrames > 0)
     if (isSpeech >= SPEECH_ABOVE) {
       quietFrames = 0
       if (++speechFrames === 1) return { isSpeech, frame, event: 'start' }
