@@ -159,10 +159,12 @@ async function load({ el }: VoiceBubble, clip: Clip, signal: AbortSignal): Promi
 
 /** A message that merely did not load stays unheard. */
 function showTextInstead(handle: VoiceBubble, clip: Clip): void {
-  const hasSource = clip.urls.length > 0
+  const isShown = handle.openText()
+  const hadSound = clip.urls.length > 0
   if (knownSilent(clip)) handle.markRead()
-  if (handle.openText()) toast(t(hasSource ? 'voice.expired_shown' : 'voice.no_audio_shown'), FALLBACK_TOAST_MS)
-  else setError(t(hasSource ? 'voice.net_fail' : 'voice.no_source'))
+  if (!knownSilent(clip)) setError(t('voice.net_fail'))
+  else if (isShown) toast(t(hadSound ? 'voice.expired_shown' : 'voice.no_audio_shown'), FALLBACK_TOAST_MS)
+  else setError(t(hadSound ? 'voice.expired' : 'voice.no_source'))
 }
 
 function knownSilent({ urls, gone, audio }: Clip): boolean {

@@ -87,6 +87,14 @@ export default {
     es: 'Este mensaje de voz ha caducado; se muestra el texto',
     ar: 'انتهت صلاحية الرسالة الصوتية، فعُرض نصها',
   },
+  'voice.expired': {
+    zh: '这条语音已过期',
+    en: 'This voice message expired',
+    ko: '음성 메시지가 만료되었어요',
+    ru: 'Голосовое сообщение устарело',
+    es: 'Este mensaje de voz ha caducado',
+    ar: 'انتهت صلاحية الرسالة الصوتية',
+  },
   'voice.no_audio_shown': {
     zh: '这条语音没有保存音频，改为显示文字',
     en: 'This voice message has no stored audio, text shown instead',
