@@ -57,6 +57,49 @@ test('a tap on an unheard reply plays it and the unheard ones below, then what w
   expect([requestsTo(cloud, '/voice/none.wav'), await phone.page.locator('.transcript.open').count()]).toEqual([1, 0])
 })
 
+test('on a new device a tap on an old reply plays that one alone; what comes later is unheard', async ({
+  cloud,
+  device,
+}) => {
+  said(cloud, 'Old.', level(0.1, 200))
+  said(cloud, 'Older than the device.', level(0.2, 200))
+  const phone = await device()
+  const ear = await recordOutput(phone)
+  await phone.open('assistant')
+  said(cloud, 'New.', level(0.3, 200))
+  await expect.poll(() => bars(phone)).toEqual(['…', '…', 'unheard …'])
+  await bar(phone, 'Old.').click()
+  await expect.poll(ear.heard).toEqual([[0.1, 200]])
+  await phone.reload()
+  await phone.open('assistant')
+  await expect.poll(() => bars(phone)).toEqual(['1″', '…', 'unheard …'])
+})
+
+test('without a line a message is not called expired, and plays once there is one', async ({ cloud, device }) => {
+  const phone = await device({ fakeClock: true })
+  const ear = await recordOutput(phone)
+  const notices = await watchNotices(phone)
+  await phone.open('assistant')
+  said(cloud, 'Still there.', level(0.2, 300))
+  await bar(phone, 'Still there.').waitFor()
+  await phone.setOffline(true)
+  await bar(phone, 'Still there.').click()
+  await expect
+    .poll(async () => {
+      await phone.page.clock.fastForward(3200)
+      return notices()
+    })
+    .toContain("The voice message didn't load")
+  expect([await phone.page.isVisible('.transcript.open'), (await notices()).join()]).toEqual([
+    true,
+    expect.not.stringContaining('expired'),
+  ])
+
+  await phone.setOffline(false)
+  await bar(phone, 'Still there.').click()
+  await expect.poll(ear.heard).toEqual([[0.2, 300]])
+})
+
 test('a second tap ends the chain; a drag seeks; the keyboard plays and stops', async ({ cloud, phone, ear }) => {
   const levels = async () => (await ear.heard()).map(([value]) => value)
   const lastLevel = async () => (await levels()).at(-1)

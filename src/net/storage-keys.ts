@@ -14,6 +14,7 @@ export const PERSON_KEYS = [
   ['tamsel_feed', 'notification feed'],
   ['ew_unseen', 'unseen replies'],
   ['tamsel_vmeta', 'voice marks'],
+  ['tamsel_vsince', 'voice marks'],
   ['tamsel_voice', 'chosen voice'],
   ['ew_agent_notify_prefs', 'notice choices by agent'],
   ['ew_roster', 'roster'],

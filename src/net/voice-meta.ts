@@ -3,6 +3,7 @@
 import { urlTail } from '@/util/hist-entry'
 import { trimSet } from '@/util/misc'
 import { asNumber, asRecord } from '@/util/read'
+import { serverSkew } from '@/util/server-clock'
 import { after } from '@/util/wait'
 import { onWipe } from '@/util/wipe'
 import { local } from './storage'
@@ -15,17 +16,36 @@ interface VoiceMeta {
 }
 
 const KEY = 'tamsel_vmeta'
+const ARRIVAL_KEY = 'tamsel_vsince'
 const PATHS_MAX = 1200
 const SAVE_DELAY_MS = 400
 
 /** In the order in which they were first written. Read at first use. */
 let known: Map<string, VoiceMeta> | undefined
 let cancelSave: (() => void) | undefined
+let arrival: number | undefined
+/** To this page. */
+let cameAt = performance.timeOrigin
 
-onWipe('voice marks', clearVoiceMeta)
+onWipe('voice marks', () => {
+  clearVoiceMeta()
+  arrival = undefined
+  cameAt = Date.now()
+})
 
 export function getVoiceMeta(url: string | undefined): Readonly<VoiceMeta> | undefined {
   return store().get(voicePathKey(url))
+}
+
+/** When the person came to this device. It cannot know which older replies they have heard on another. */
+export function arrivedAt(): number {
+  arrival ??= asNumber(local.getJson(ARRIVAL_KEY))
+  if (arrival === undefined) {
+    // A device that remembers messages was here before this note was.
+    arrival = store().size > 0 ? 0 : cameAt + serverSkew()
+    local.setJson(ARRIVAL_KEY, arrival)
+  }
+  return arrival
 }
 
 /** Written at once: the app may be closed right after listening. */

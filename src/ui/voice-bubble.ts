@@ -4,7 +4,7 @@
  */
 
 import { t } from '@/i18n'
-import { getVoiceMeta, wholeSeconds } from '@/net/voice-meta'
+import { arrivedAt, getVoiceMeta, wholeSeconds } from '@/net/voice-meta'
 import { entryUrls, type HistEntry, shownText } from '@/util/hist-entry'
 import { unitText } from '@/util/unit-text'
 import type { ThreadId } from '@/wire/types'
@@ -115,7 +115,7 @@ export function voiceFactsOf(entry: HistEntry) {
   const urls = entryUrls(entry)
   const meta = getVoiceMeta(urls[0])
   const side: Side = entry.r === 'me' ? 'me' : 'cc'
-  const unread = side === 'cc' && urls.length > 0 && !meta?.r
+  const unread = side === 'cc' && urls.length > 0 && !meta?.r && (entry.ts ?? Infinity) >= arrivedAt()
   return { side, urls, unread, text: shownText(entry), sec: meta?.d ?? entry.durSec ?? 0 }
 }
 

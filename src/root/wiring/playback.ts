@@ -4,6 +4,7 @@ import { callUnderWay, pttRecording } from '@/app/call-state'
 import { getMicStream, stopTracks } from '@/app/mic'
 import { initPlayback, voiceUnderWay } from '@/app/playback'
 import { activeBrain } from '@/net/active-brain'
+import { arrivedAt } from '@/net/voice-meta'
 import { initVoiceReport } from '@/net/voice-report'
 import { getCtx, initAudioContext, toneCtx } from '@/ui/audio-context'
 import { initSfx } from '@/ui/sfx'
@@ -32,6 +33,8 @@ export { resumeWebAudioForOwner } from '@/ui/audio-context'
 export { pauseSilencer }
 
 export function wire(): void {
+  // Also where no reply has been spoken yet.
+  arrivedAt()
   initAudioContext({
     nativeOwns: () => NVC.owns(),
     micInUse: () => callUnderWay() || pttRecording,
