@@ -68,6 +68,15 @@ test('a row keeps its element and the focus while everything around and in it ch
   ])
 })
 
+test('a clock goes on whatever a translator has made of its words', async () => {
+  vi.useRealTimers()
+  facts.liveOf = () => ({ busy: true, startedAt: Date.now() - 96_000 })
+  roster('Ada')
+  const clock = find('[data-since]')
+  clock.replaceChildren(h('span', null, 'Arbeitet'))
+  await expect.poll(() => clock.textContent).toMatch(/^Working 1:/)
+})
+
 const change = (fields: Partial<RosterAgent>) => () => Object.assign(facts.computers[0]?.agents[0] ?? {}, fields)
 const changeComputer = (fields: Partial<RosterComputer>) => () => Object.assign(facts.computers[0] ?? {}, fields)
 const work = (startedAt: number) => () => Object.assign(facts, { liveOf: () => ({ busy: true, startedAt }) })

@@ -49,6 +49,15 @@ test('after the identity reset nothing comes back', () => {
   expect([box.className, box.textContent, line.className, line.textContent]).toEqual(['', '', '', ''])
 })
 
+test('"Loading…" goes whatever a translator has made of it', () => {
+  const loaded = sayLoading()
+  vi.advanceTimersByTime(400)
+  box.replaceChildren(h('span', null, 'Wird geladen…'))
+  loaded()
+  vi.advanceTimersByTime(300)
+  expect(box.hidden).toBe(true)
+})
+
 test('"Loading…" stays for the last that loads, and takes no other words away', () => {
   const [first, second, third] = [sayLoading(), sayLoading(), sayLoading()]
   vi.advanceTimersByTime(400)

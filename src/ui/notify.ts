@@ -12,6 +12,9 @@ const LOADING_AFTER_MS = 300
 
 let toastBox: HTMLElement | null = null
 let errorLine: HTMLElement | null = null
+/** The words as the app put them. A browser's translator changes those on the page. */
+let toastWords = ''
+let errorWords = ''
 let fallback: ((text: string) => void) | undefined
 let showFrame = 0
 let toastTimer = 0
@@ -39,7 +42,7 @@ export function toast(text: string, ms = TOAST_MS): void {
   }
   cancelToastSteps()
   box.hidden = false
-  box.textContent = text
+  box.textContent = toastWords = text
   showFrame = requestAnimationFrame(() => box.classList.add('show'))
   if (ms > 0) toastTimer = window.setTimeout(hideToast, ms)
 }
@@ -57,7 +60,7 @@ export function sayLoading(): () => void {
   loads.add(load)
   setTimeout(() => loads.has(load) && toast(words, 0), LOADING_AFTER_MS)
   return () => {
-    if (loads.delete(load) && loads.size === 0 && toastBox?.textContent === words) hideToast()
+    if (loads.delete(load) && loads.size === 0 && toastWords === words) hideToast()
   }
 }
 
@@ -71,7 +74,7 @@ export function setError(text: string, ms = ERROR_MS): void {
   if (text && document.querySelector('.cdpick, .askhuman:not([hidden])')) toast(text, ms || ERROR_MS)
   // Below a viewer it would only be silent.
   else if (errorLine.closest('[inert]')) announce(text)
-  errorLine.textContent = text
+  errorLine.textContent = errorWords = text
   errorLine.classList.toggle('show', text !== '')
   clearTimeout(errorTimer)
   if (text) errorTimer = window.setTimeout(() => setError(''), ms || ERROR_MS)
@@ -79,7 +82,7 @@ export function setError(text: string, ms = ERROR_MS): void {
 
 /** For words that have stopped being true. Whatever else the line says by now stays. */
 export function takeBackError(text: string): void {
-  if (errorLine?.textContent === text) setError('')
+  if (errorWords === text) setError('')
 }
 
 export function resetNotifyForIdentity(): void {
@@ -99,5 +102,5 @@ function removeToast(): void {
   if (!toastBox) return
   toastBox.classList.remove('show')
   toastBox.hidden = true
-  toastBox.textContent = ''
+  toastBox.textContent = toastWords = ''
 }

@@ -2,6 +2,7 @@
 
 import { serverNow } from '@/util/server-clock'
 import { runText } from '../agent-row-state'
+import { setText } from '../dom'
 
 const TICK_MS = 1000
 
@@ -33,9 +34,6 @@ export function watchClocks(list: HTMLElement): () => void {
 
   function tick(): void {
     const now = serverNow()
-    for (const { firstChild: words, dataset } of clocks) {
-      const text = runText(Number(dataset.since), now)
-      if (words && words.nodeValue !== text) words.nodeValue = text
-    }
+    for (const clock of clocks) setText(clock, runText(Number(clock.dataset.since), now))
   }
 }
