@@ -48,7 +48,7 @@ let webAudioNativeClaimPending = false
 let audioMaybeWedged = false
 /** We have suspended the context. The engine lets that one go on, also without a tap. */
 let resting = false
-/** On its clock. An iPhone's can claim to run again and stand still, and a voice put on it would be lost. */
+/** On its clock. An iPhone's can claim to run again and stand still (WebKit bug 240646): a voice put on it would be lost. */
 let restedAt = -1
 let restTimer: Timer | undefined
 

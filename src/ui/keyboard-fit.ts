@@ -1,4 +1,7 @@
-/** The iPhone's keyboard covers the page instead of resizing it. This shrinks the body to what stays visible. */
+/**
+ * The iPhone's keyboard covers the page instead of resizing it. This shrinks the body to what stays visible, until all
+ * iPhones heed the page's `interactive-widget` (WebKit bug 319903, mended in July 2026).
+ */
 
 import { inNextFrame } from './frame'
 

@@ -1,6 +1,6 @@
 /**
- * An iPhone's silent switch mutes the page's audio context, unless a media element is playing too. So a silent track
- * loops whenever a voice sounds. Its first start must come from a tap, before anything is awaited.
+ * An iPhone's silent switch mutes the page's audio context, unless a media element is playing too (WebKit bug 237322). So
+ * a silent track loops whenever a voice sounds. Its first start must come from a tap, before anything is awaited.
  * Here, too, is the lock that keeps the screen on during a call.
  */
 
