@@ -30,6 +30,7 @@ test.each([
     'files',
   ],
   ['a picture of a word processor', [picture], '\uFFFC\n', '<p><img src="clip.png">&nbsp;</p>', 'files'],
+  ['one that has its name beside it', [picture], 'Picture 1', '<p><img src="clip.png"></p>\n\0', 'files'],
   ['a file of macOS', ['Cafe\u0301.png'], 'Café.png', '', 'files'],
   ['several of them, their endings hidden', ['a.png', 'b.tar.gz'], 'a\rb', '', 'files'],
   ['files of Windows', ['report.pdf', 'a.png'], '', '', 'files'],

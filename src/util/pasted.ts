@@ -9,7 +9,7 @@ interface Transfer<File> {
 /** A program's mark for a picture among words. */
 const PICTURE_MARK = /\uFFFC/g
 /** What an HTML document holds beside its words. */
-const UNSEEN_HTML = /<!--.*?-->|<(head|style|script|title)\b.*?<\/\1\s*>|<[^>]*>|&nbsp;/gis
+const UNSEEN_HTML = /<!--.*?-->|<(head|style|script|title)\b.*?<\/\1\s*>|<[^>]*>|&nbsp;|\p{Cc}/gisu
 const ADDRESS = /^[a-z][a-z\d+.-]*:\S+$/i
 
 /**
