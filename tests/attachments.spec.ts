@@ -225,6 +225,20 @@ test('a file on its way can be called off, and never arrives', async ({ cloud, p
   expect([cloud.journal.frames('user_file'), await phone.bubbles()]).toEqual([[], expect.not.arrayContaining([''])])
 })
 
+test('files that go with spoken words can be called off, and the words go without them', async ({ cloud, phone }) => {
+  cloud.script(() => {})
+  cloud.hear('what is this?')
+  await phone.open('assistant')
+  await pick(phone, picture('wrong.png'), file('wrong.txt', 'text/plain'))
+  cloud.faults.http('/upload', { hang: true })
+  const recording = phone.call('voice', 'record', 1)
+  await phone.page.locator('#log .upbar').getByRole('button', { name: 'Cancel' }).click()
+  await recording
+  expect(await cloud.until('audio_start')).not.toHaveProperty('files')
+  await expect.poll(phone.bubbles).toEqual(['what is this?'])
+  expect([await tray(phone), requests(cloud, /^\/upload$/)]).toEqual([[], [expect.anything()]])
+})
+
 test('files on their way stay when consent is withdrawn, and can be sent once it is given again', async ({
   cloud,
   phone,

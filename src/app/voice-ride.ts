@@ -54,18 +54,29 @@ export function beginVoiceRide(spokenTo: ThreadId): VoiceRide | null {
   if (!take) return null
   const { items, big, identity } = take
   const files = items.map(({ file }) => file)
-  const view = files.length > 0 ? drawAttachBubble(files, '', brain) : undefined
+  const pool = new Set<XMLHttpRequest>()
+  let expired = false
+  const view = files.length > 0 ? drawAttachBubble(files, '', brain, callOff) : undefined
   let aboard = items
   let uploaded: Awaited<ReturnType<typeof uploadForRide>>['uploaded'] = []
   let dead = false
 
+  function endUpload(): void {
+    expired = true
+    for (const request of pool) request.abort()
+  }
+
+  /** The words go without them. */
+  function callOff(): void {
+    dead = true
+    endUpload()
+    hideToast()
+    view?.remove()
+    releaseStagedItems(items)
+  }
+
   async function uploadAll(): Promise<RideFields | null> {
-    const pool = new Set<XMLHttpRequest>()
-    let expired = false
-    const stopClock = after(RIDE_CAP_MS, () => {
-      expired = true
-      for (const request of pool) request.abort()
-    })
+    const stopClock = after(RIDE_CAP_MS, endUpload)
     const onItem = (at: number, n: number) =>
       dead || toast(t('attach.ride_uploading', { i: at + 1, n }), UPLOADING_TOAST_MS)
     const options = { pool, onItem, expired: () => expired }

@@ -40,12 +40,11 @@ onWipe('attachments', () => {
   handedOver.clear()
 })
 
-/** With `onCallOff` it has a key that takes the files back. */
 export function drawAttachBubble(
   files: readonly File[],
   caption: string,
   thread: ThreadId,
-  onCallOff?: () => void,
+  onCallOff: () => void,
 ): AttachBubbleView {
   const b = bubble('me')
   const grid = h('div', { class: files.length > 1 ? 'msgattach grid' : 'msgattach' })
@@ -53,7 +52,7 @@ export function drawAttachBubble(
   const range = { role: 'progressbar', 'aria-label': t('attach.uploading'), 'aria-valuemin': 0, 'aria-valuemax': 100 }
   const bar = h('div', { class: 'bench-bar', ...range }, fill)
   const words = { 'data-i18n': 'common.cancel', onclick: onCallOff }
-  const key = onCallOff && h('button', { type: 'button', class: 'mf-act', ...words }, t('common.cancel'))
+  const key = h('button', { type: 'button', class: 'mf-act', ...words }, t('common.cancel'))
   const prog = h('div', { class: 'upbar' }, bar, key)
 
   function setPct(fraction: number): void {
