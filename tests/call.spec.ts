@@ -449,7 +449,7 @@ test('a tap that comes before its block shows at once, and starts one call', asy
   })
   await page.route(/\/assets\/call-.{8}\.js/, (route) => block.then(() => route.continue()))
   await page.reload({ waitUntil: 'commit' })
-  await phone.row('assistant').click()
+  await phone.open('assistant')
 
   await phone.button.dblclick()
   expect([await phone.label(), await mic.asked()]).toEqual(['Connecting…', []])

@@ -371,6 +371,10 @@ test.for<[string, (phone: Device) => Promise<void>]>([
 ])('a late roster does not carry %s into the last chat', async ([, begin], { phone, cloud }) => {
   await phone.open(ATLAS)
   const release = cloud.faults.hold('dashboard')
+  // An earlier version kept only which chat it was.
+  await phone.page.evaluate(() => {
+    for (const storage of [sessionStorage, localStorage]) storage.removeItem('ew_place')
+  })
   await phone.reload()
   await begin(phone)
   release()

@@ -3,6 +3,7 @@
  * it from here as soon as it runs: see `root/first-words`. Should this page end before that, the next one has it.
  */
 
+import { placeOf } from '@/net/place'
 import { isSessionAlive } from '@/net/sign-in-marks'
 import { local, session } from '@/net/storage'
 import { byId, h, isSendKey } from '@/ui/dom'
@@ -40,6 +41,8 @@ function openField(person: string): void {
   const bubbles: HTMLElement[] = []
 
   document.documentElement.dataset.early = ''
+  const { thread, hint } = placeOf(person) ?? { thread: 'assistant' }
+  if (hint) field.placeholder = field.ariaLabel = hint
   byId('vtoggle').onclick = () => {
     compose.classList.toggle('voicein')
     field.focus()
@@ -89,8 +92,8 @@ function openField(person: string): void {
     if (!field.value) return
     const [owner, drafts, edits] = asList(session.getJson('ew_draft'))
     const kept = owner === person ? asRecord(drafts) : {}
-    const assistant = [asText(kept.assistant), field.value].filter(Boolean).join('\n')
-    session.setJson('ew_draft', [person, { ...kept, assistant }, owner === person ? edits : []])
+    const draft = [asText(kept[thread]), field.value].filter(Boolean).join('\n')
+    session.setJson('ew_draft', [person, { ...kept, [thread]: draft }, owner === person ? edits : []])
   }
 
   function show(text: string): void {

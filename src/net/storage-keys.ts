@@ -19,6 +19,7 @@ export const PERSON_KEYS = [
   ['ew_agent_notify_prefs', 'notice choices by agent'],
   ['ew_roster', 'roster'],
   ['ew_list_kind', 'roster'],
+  ['ew_place', 'open thread'],
   ['ew_google_started', 'sign-in gate and account'],
 ] as const satisfies readonly (readonly [string, WipeStep])[]
 

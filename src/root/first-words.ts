@@ -6,6 +6,7 @@ import { session } from '@/net/storage'
 import { logEl } from '@/ui/bubble'
 import { returnToComposer } from '@/ui/composer'
 import { onWipe } from '@/util/wipe'
+import { stayWithWords } from './open-thread'
 
 /** Where they are until the start has succeeded. */
 const WORDS_KEY = 'ew_first_words'
@@ -19,8 +20,9 @@ export function takeFirstWords(): void {
 
 export async function sendFirstWords(): Promise<void> {
   if (words.length > 0) session.remove(WORDS_KEY)
+  const mayGo = words.length === 0 || stayWithWords()
   for (const text of words.splice(0)) {
-    if (!(await sendTextAgain(text))) returnToComposer(text, uplinkBrain())
+    if (!mayGo || !(await sendTextAgain(text))) returnToComposer(text, uplinkBrain())
     // It stood there already, and does not make its entrance again.
     else [...logEl.querySelectorAll('.bubble.me')].at(-1)?.classList.add('ew-noenter')
   }

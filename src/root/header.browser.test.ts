@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { initHeadStatus } from '@/app/head-status'
 import { setActiveBrain } from '@/app/thread'
 import { initChatHeadEdit } from '@/ui/chat-head-edit'
+import { bindField } from '@/ui/composer/field'
 import { byId, h } from '@/ui/dom'
 import { initBrainName } from '@/util/brain-name'
 import { fileAgentRow } from './dashboard/caches'
@@ -24,6 +25,7 @@ beforeEach(() => {
   const ids = ['log', 'brainname', 'avatar', 'brainmodel', 'chat-head-config', 'chat-head-summary']
   document.body.replaceChildren(...ids.map((id) => h('div', { id })))
   const titleEl = byId('brainname')
+  bindField(h('textarea'))
   initBrainName({ getDash: () => root.dash, getDashAgents: () => root.dashAgents, getAgentName })
   initChatHeadEdit({
     titleEl,

@@ -4,14 +4,17 @@ import { renderHead } from '@/app/head-status'
 import { activeBrain } from '@/app/thread'
 import { t } from '@/i18n'
 import { syncChatHeadEdit } from '@/ui/chat-head-edit'
+import { showHint } from '@/ui/composer'
 import { byId, setAttr, setText } from '@/ui/dom'
 import { syncHeadAvatar } from '@/ui/head-avatar'
+import { chatHidden } from '@/ui/tabnav'
 import { agentKindLabel } from '@/util/agent-kind'
 import { dotted } from '@/util/agent-label'
 import { agentRowOf, akindOf, dashReceived, threadTitle } from '@/util/brain-name'
 import { tierKey, tierOfEmpStrict } from '@/util/perm-tier'
 import { onWipe } from '@/util/wipe'
 import { steer } from './blocks'
+import { notePlace } from './open-thread'
 import { modelOf } from './roster'
 
 /** Every dashboard asks for it; each step touches the page only when it has something new to show. */
@@ -26,6 +29,16 @@ export function updateBrainName(): void {
   syncHeadAvatar(byId('avatar'), akindOf(activeBrain))
   syncChatHeadEdit()
   updateBrainModel()
+  updateHint()
+}
+
+/** In a chat the header says whom the text field writes to. On the list nothing else does. */
+export function updateHint(): void {
+  const name = threadTitle(activeBrain)
+  const hint = t('compose.ph_to', { name })
+  if (chatHidden()) showHint(hint, name)
+  else showHint(t('compose.ph'))
+  notePlace(hint)
 }
 
 /** The badge beside the name, and for an agent the line that says how it is set. Neither guesses. */

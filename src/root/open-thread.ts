@@ -1,14 +1,17 @@
 /** Threads that open without a tap on the list: a notification's, the last one at start, the cloud assistant's. */
 
 import { loginStands } from '@/app/account'
-import { _net, activeBrain, lastPickedThread, pickThreadLocal } from '@/app/thread'
+import { _net, activeBrain, lastPickedThread, pickThreadLocal, switchToBrain } from '@/app/thread'
+import { backendToken } from '@/net/backend'
+import { forgetPlace, keepPlace, type Place, placeOf } from '@/net/place'
 import { wsSendConfirmed } from '@/net/ws'
-import { isTyping } from '@/ui/composer'
+import { bringWords, isTyping } from '@/ui/composer'
 import { taps } from '@/ui/lazy'
-import { chatOpen, currentTab } from '@/ui/tabnav'
+import { chatOpen, currentTab, forgetLinkedThread } from '@/ui/tabnav'
 import { isMasterId, uKey } from '@/util/brain-id'
 import { agentRowOf } from '@/util/brain-name'
 import { recordsIn } from '@/util/read'
+import { tokenIdentity } from '@/util/token-identity'
 import { onWipe } from '@/util/wipe'
 import { FRAME } from '@/wire/frames'
 import type { ThreadId } from '@/wire/types'
@@ -18,7 +21,10 @@ const LINKABLE_AGENT = /^agent:[\w.:-]{1,80}$/
 
 /** A notification's thread waits here until the history is restored, so that it is drawn only once. */
 let deferred: string | null = ''
-let reopenTried = false
+/** Where this tab was. */
+let wanted: Place | undefined
+/** The tab is back there, or its person has gone elsewhere. */
+let settled = false
 
 /** `linked` comes from a link, which anyone can write. */
 export function openNotifiedThread(linked: string): void {
@@ -28,20 +34,38 @@ export function openNotifiedThread(linked: string): void {
     deferred = thread
     return
   }
-  reopenTried = true
+  settled = true
   pickThreadLocal(thread)
   _net.audit('deeplink:open')
 }
 
 onWipe('open thread', () => {
   deferred &&= ''
+  wanted = undefined
+  forgetPlace()
 })
 
-/** The history is restored: notifications open at once from now on. */
+/** The history is restored: notifications open at once from now on, and so does the chat in which the tab was. */
 export function openDeferredThread(): void {
   const thread = deferred
   deferred = null
+  wanted = placeOf(person())
+  if (!wanted) forgetPlace()
   if (thread) openNotifiedThread(thread)
+  else if (wanted && loginStands() && isThere(wanted.thread)) returnTo(wanted)
+}
+
+/** Told whenever the thread, its name or the screen may have changed. `hint` says whom the text field writes to. */
+export function notePlace(hint: string): void {
+  if (deferred !== null || !loginStands() || !(settled || chatOpen())) return
+  if (keepPlace(person(), { thread: activeBrain, open: chatOpen(), hint })) forgetLinkedThread()
+}
+
+/** Something was written before the app was here. False when the thread that it was for is not open: then it waits here. */
+export function stayWithWords(): boolean {
+  const isOpen = settled || (wanted?.thread ?? lastPickedThread()) === activeBrain
+  settled = true
+  return isOpen
 }
 
 /** Asks the cloud to make its own assistant the account's brain again. The screen follows the answer, not the wish. */
@@ -54,14 +78,29 @@ export function switchBrain(brain: ThreadId): void {
   if (isMasterId(brain) && brain !== activeBrain) void wsSendConfirmed({ type: FRAME.SET_BRAIN, brain })
 }
 
-/** Once in a page's life, at the first roster after sign-in, and only when that roster still has the thread. */
+/** At the first roster after sign-in, for a tab that is not back yet, and only when that roster still has the thread. */
 export function reopenLastThread(): void {
-  if (reopenTried || !loginStands()) return
-  reopenTried = true
+  if (settled || !loginStands()) return
   const thread = lastPickedThread()
-  if (thread === 'assistant' || userHasBegun()) return
-  const isMember = recordsIn(root.dash.contacts).some(({ id }) => id === thread)
-  if (isMember || agentRowOf(thread)) pickThreadLocal(thread)
+  const place = wanted ?? { thread, open: thread !== 'assistant' }
+  if (!isThere(place.thread)) bringWords(place.thread)
+  else if (!userHasBegun()) returnTo(place)
+  settled = true
+}
+
+function returnTo({ thread, open }: Pick<Place, 'thread' | 'open'>): void {
+  settled = true
+  if (open) pickThreadLocal(thread)
+  else switchToBrain(thread)
+}
+
+function isThere(thread: ThreadId): boolean {
+  if (thread === 'assistant' || agentRowOf(thread)) return true
+  return recordsIn(root.dash.contacts).some(({ id }) => id === thread)
+}
+
+function person(): string {
+  return tokenIdentity(backendToken())
 }
 
 /** On a slow line the roster comes late. What is being written to the cloud assistant must not end up with an agent. */

@@ -6,8 +6,9 @@ import { forgetHeldWords, forgetNextPage, keepForNextPage } from './composer/hel
 import { typeAnywhere } from './composer/type-anywhere'
 import { eraseField, isComposing, isSendKey } from './dom'
 
-export { composerText, insertText, setComposerText } from './composer/field'
+export { composerText, insertText, setComposerText, showHint } from './composer/field'
 export {
+  bringWords,
   cancelEditInComposer,
   composerFollowThread,
   editInComposer,

@@ -90,8 +90,8 @@ export function openFromNotification(raw: string): boolean {
   return true
 }
 
-/** A reload opens the thread in the address again. That is right for one person, and nobody else's business. */
-function forgetLinkedThread(): void {
+/** The link has been followed. A reload leads to where the tab is by then, and another person nowhere. */
+export function forgetLinkedThread(): void {
   const address = new URL(location.href)
   if (!address.searchParams.has('b')) return
   address.searchParams.delete('b')

@@ -1,7 +1,7 @@
 /** The only road by which another thread comes on screen. */
 
 import { activeBrain, setActiveBrain } from '@/net/active-brain'
-import { local } from '@/net/storage'
+import { keepLastPick, lastPick } from '@/net/place'
 import { goToChat } from '@/ui/tabnav'
 import { clearUnseen } from '@/ui/unseen'
 import { attempt } from '@/util/attempt'
@@ -10,11 +10,9 @@ import type { ThreadId } from '@/wire/types'
 import { deps } from './deps'
 import { openAtBottom, paintOwed, renderThread } from './draw'
 
-const LAST_PICK_KEY = 'ew_thread'
-
 /** The user's own pick. It sends nothing: the account and its other devices are not concerned. */
 export function pickThreadLocal(thread: ThreadId): void {
-  local.set(LAST_PICK_KEY, thread)
+  keepLastPick(thread)
   clearUnseen(thread)
   switchToBrain(thread)
   goToChat()
@@ -23,7 +21,7 @@ export function pickThreadLocal(thread: ThreadId): void {
 
 /** The thread last picked on this device. Its agent may be gone by now: ask the roster before reopening it. */
 export function lastPickedThread(): ThreadId {
-  return uKey(local.get(LAST_PICK_KEY))
+  return uKey(lastPick())
 }
 
 /** Only the user does this: whatever the account's other devices show, the cloud moves nobody. */

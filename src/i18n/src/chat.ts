@@ -45,6 +45,14 @@ export default {
     es: 'Escribe un mensaje…',
     ar: 'اكتب رسالة…',
   },
+  'compose.ph_to': {
+    zh: '发消息给 {name}',
+    en: 'Message {name}',
+    ko: '{name}에게 메시지',
+    ru: 'Кому: {name}',
+    es: 'Mensaje para {name}',
+    ar: 'رسالة إلى {name}',
+  },
   'compose.to_type': {
     zh: '切换到打字',
     en: 'Switch to typing',

@@ -7,6 +7,7 @@ import { uplinkBrain } from '@/app/thread'
 import { isEditing } from '@/ui/composer'
 import { byId } from '@/ui/dom'
 import { initReplyStop } from '@/ui/reply-stop'
+import { chatHidden } from '@/ui/tabnav'
 import { agentIdOf } from '@/util/brain-id'
 import type { ThreadId } from '@/wire/types'
 import { releaseMic, stopPlayback } from '../audio'
@@ -54,7 +55,8 @@ export function wireSending(): void {
     sendBtn,
     send: wsSendForCurrentIdentity,
     brain: uplinkBrain,
-    replying: (thread) => thread in replyingByBrain || agentIsBusy(thread),
+    // The list has no stop key: nobody could tell whom it stops.
+    replying: (thread) => !chatHidden() && (thread in replyingByBrain || agentIsBusy(thread)),
     turns: (thread) => Object.keys(replyingByBrain[thread] ?? {}),
     editing: isEditing,
     staged: hasStaged,

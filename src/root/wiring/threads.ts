@@ -2,6 +2,7 @@
 
 import { agentLiveChanged } from '@/app/agents'
 import { replayBrainSettings } from '@/app/brain-settings'
+import { onChatLeft, onChatShown } from '@/app/chat-shown'
 import { showThreadStatus } from '@/app/head-status'
 import { updateRelayUi } from '@/app/onboard'
 import { keepWordsInThread, markTextSendFailed } from '@/app/text-send'
@@ -20,7 +21,7 @@ import type { ThreadId } from '@/wire/types'
 import { attach, playback, viewers, work } from '../blocks'
 import { afterHistoryFrame } from '../connection'
 import { footer } from '../footer'
-import { updateBrainName } from '../header'
+import { updateBrainName, updateHint } from '../header'
 import { tellOfThread } from '../late'
 import { MF } from './transcript'
 
@@ -53,6 +54,10 @@ export function wireThreads(): void {
     onLanded: (entries) => work.now?.liveSayLanded(entries),
     afterHistoryFrame,
   })
+  for (const follow of [updateHint, syncSendMode]) {
+    onChatShown(follow)
+    onChatLeft(follow)
+  }
 }
 
 function showOwnStatus(): void {

@@ -1,5 +1,7 @@
 /** The text area itself. */
 
+import { setAttr } from '../dom'
+
 const HEIGHT_MAX_PX = 120
 
 let field: HTMLTextAreaElement
@@ -25,6 +27,13 @@ export function insertText(text: string): void {
   field.setRangeText(text, field.selectionStart, field.selectionEnd, 'end')
   field.dispatchEvent(new Event('input', { bubbles: true }))
   field.focus()
+}
+
+/** `hint` says what the field is for. Where no header does, `name` stays beside what is written, and says for whom. */
+export function showHint(hint: string, name = ''): void {
+  setAttr(field, 'placeholder', hint)
+  setAttr(field, 'aria-label', hint)
+  setAttr(field.parentElement ?? field, 'data-to', name || null)
 }
 
 export function focusField(): void {

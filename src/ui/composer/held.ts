@@ -64,6 +64,15 @@ export function returnToComposer(text: string, thread: ThreadId): void {
   showField()
 }
 
+/** Nobody can open that thread any more: what was being written in it comes along. */
+export function bringWords(from: ThreadId): void {
+  readField()
+  const its = heldIn(from)
+  const text = onOwnLines(its.draft, its.edit && changedWords(its.edit))
+  delete held[from]
+  returnToComposer(text, activeBrain)
+}
+
 /** Takes `text` out of the field, unless the user has changed it meanwhile. A draft that was set aside returns. */
 export function takeFromComposer(text: string): void {
   readField()
