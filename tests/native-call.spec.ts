@@ -6,7 +6,9 @@ import { openSettings, PASSWORD, requestsTo } from './support/account'
 import { type Cloud, expect } from './support/journey'
 import { bar, watchNotices } from './support/listener'
 import { plugMicrophone } from './support/microphone'
+import { level } from './support/output-recorder'
 import { type InShell, test } from './support/shell'
+import { spokenReply } from './support/voice-frames'
 
 declare global {
   interface Window {
@@ -105,6 +107,21 @@ test('the header says that it listens for as long as the key is held', async ({ 
   await phone.shows({ holding: true })
   await phone.page.clock.runFor(20_000)
   expect(await phone.status()).toBe('Listening…')
+})
+
+test('the header no longer says that it speaks once its voice was cut off', async ({ shell, cloud }) => {
+  const phone = await shell(ios)
+  await phone.open('assistant')
+  await phone.startCall()
+  const reply = spokenReply(cloud, 1)
+  reply.start()
+  reply.file('A long story.', level(0.3, 100))
+  await expect.poll(phone.status).toBe("It's speaking…")
+  await phone.tap('speakStop')
+  await expect.poll(phone.status).toBe('In call · just speak')
+  reply.file('It goes on.', level(0.3, 100))
+  await phone.bubble('It goes on.').waitFor()
+  expect(await phone.status()).toBe('In call · just speak')
 })
 
 test('a call of another account is not adopted', async ({ shell, cloud }) => {

@@ -238,6 +238,31 @@ test('the stop key silences the voice, and what was said stays playable', async 
   await expect.poll(ear.sounding).toBe(true)
 })
 
+test('the header says that it speaks only while there is something to hear, until a tap goes on with it', async ({
+  cloud,
+  phone,
+  ear,
+}) => {
+  const says = async () => [await phone.status(), await phone.page.locator('#avatar.speaking').count()]
+  const [first, second] = [spokenReply(cloud, 1), spokenReply(cloud, '1.1')]
+  first.start()
+  first.say('Let me see.', level(0.1, 300))
+  first.end('Let me see.')
+  await expect.poll(async () => [await ear.heard(), await says()]).toEqual([[[0.1, 300]], ['', 0]])
+
+  second.say('On and on.', ENDLESS)
+  await expect.poll(says).toEqual(["It's speaking…", 1])
+  await expect.poll(ear.sounding).toBe(true)
+  await bar(phone, 'On and on.').click()
+  await expect.poll(says).toEqual(['', 0])
+  second.say('And on.', ENDLESS)
+  await phone.bubble('And on.').waitFor()
+  expect(await says()).toEqual(['', 0])
+
+  await bar(phone, 'And on.').click()
+  await expect.poll(says).toEqual(["It's speaking…", 1])
+})
+
 test('in a suspended context a reply stays unheard and holds nobody up; a tap goes on with it', async ({
   cloud,
   phone,

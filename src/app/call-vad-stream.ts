@@ -76,8 +76,9 @@ export function callVadStream(deps: VadStreamDeps) {
 
   async function onSpeechEnd(): Promise<void> {
     if (!upload || !deps.allowed()) return cancel()
+    const finished = finish(upload)
     deps.thinking()
-    const delivered = await finish(upload)
+    const delivered = await finished
     // By now the user may be in the middle of the next sentence.
     if (!delivered && !upload && deps.allowed()) deps.failed()
   }

@@ -77,6 +77,7 @@ beforeEach(async () => {
   account.blockIfNotLoggedIn.mockReturnValue(false)
   account.blockIfNoConsent.mockReturnValue(false)
   const head = vi.mocked(await import('./head-status'))
+  head.renderHead.mockReturnValue()
   head.setStatus.mockReturnValue()
   head.showThreadStatus.mockReturnValue()
   vi.spyOn((await import('./playback')).SPK, 'hangup').mockReturnValue(0)

@@ -24,7 +24,7 @@ import { callUnderWay, running, setWasRunning, wasRunning } from './call-state'
 import './call/call.css'
 
 export { micEnv } from './call/deps'
-export { callStatusText } from './call/phase'
+export { callStatusText, userTalks } from './call/phase'
 export { CALLPTT } from './call/pickup'
 export { pttCancelRec, pttDown, pttUp } from './call/push-to-talk'
 export { showAdoptedCall } from './call/start'

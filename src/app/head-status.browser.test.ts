@@ -3,15 +3,7 @@ import { initAnnouncer } from '@/ui/announce'
 import { h } from '@/ui/dom'
 import { endThinking, initThinkLine, isThinking, onThinking, resetThinkLine, startThinking } from '@/ui/thinkline'
 import type { ReplyBooks } from '@/util/reply-books'
-import {
-  beginSpeak,
-  initHeadStatus,
-  renderHead,
-  replaceStatus,
-  setConn,
-  setStatus,
-  showThreadStatus,
-} from './head-status'
+import { beginSpeak, initHeadStatus, renderHead, setConn, setStatus, showThreadStatus } from './head-status'
 
 const fold = vi.hoisted(() => ({ text: '' }))
 vi.mock('@/ui/think-fold', () => ({
@@ -35,10 +27,12 @@ beforeEach(() => {
     books,
     agentStatusOf: () => undefined,
     callStatusText: () => '',
+    userTalks: () => false,
+    voiceIsOver: () => false,
     onActivity() {},
     onConnChange() {},
   })
-  initThinkLine({ el: line, setStatus, replaceStatus })
+  initThinkLine({ el: line, onChange: renderHead })
   resetThinkLine()
   setConn('connected')
   setStatus('')

@@ -1,28 +1,27 @@
 /**
- * The one sentence under the name in the chat header, the orb that goes with it, and the connection dot. Activity
- * always wins over the line's state.
+ * The one sentence under the name in the chat header, the orb that goes with it, and the connection dot. What they say
+ * is worked out from what is known. News that no fact keeps is told, and stands until the facts say something new.
+ * Activity always wins over the line's state.
  */
 
-import { type MessageKey, t, type Wording } from '@/i18n'
+import { t } from '@/i18n'
 import { activeBrain } from '@/net/active-brain'
 import { announceState } from '@/ui/announce'
 import { setAttr, setText } from '@/ui/dom'
-import { getOrbState, setOrbState, showTurn } from '@/ui/orb'
+import { setOrbState } from '@/ui/orb'
 import { chatOpen, currentTab } from '@/ui/tabnav'
-import { endThinking, resetTurnSeals, startThinking } from '@/ui/thinkline'
+import { endThinking, isThinking, resetTurnSeals, startThinking } from '@/ui/thinkline'
 import { dotted } from '@/util/agent-label'
 import { isAgentThread } from '@/util/brain-id'
 import { agentRowOf, dashReceived } from '@/util/brain-name'
 import type { AgentStatus } from '@/util/busy-truth'
 import { fmtElapsed } from '@/util/format'
-import type { ReplyBooks } from '@/util/reply-books'
+import { type HeadLine, type HeadText, headSays, type Phase, phaseLine } from '@/util/head-line'
+import type { ReplyBooks, ReplyMeta } from '@/util/reply-books'
 import { onWipe } from '@/util/wipe'
 import type { ThreadId } from '@/wire/types'
 
 export type ConnState = 'connected' | 'connecting' | 'offline'
-
-/** A text of the catalogue, which is worded when the head is drawn; or an agent's own words. */
-export type HeadText = string | Wording
 
 export interface HeadStatusDeps {
   condotEl: HTMLElement
@@ -31,8 +30,12 @@ export interface HeadStatusDeps {
   books: ReplyBooks
   /** What the thread's agent is doing, if it has one. */
   agentStatusOf(thread: ThreadId): AgentStatus | undefined
+  /** The call hears the user speak. */
+  userTalks(): boolean
   /** The resting text: empty outside a call. */
   callStatusText(): HeadText
+  /** A voice was heard since then, and has fallen silent. */
+  voiceIsOver(since: number): boolean
   /** What the assistant is doing may have changed. */
   onActivity(): void
   /** What `connLine` says may have changed. */
@@ -46,21 +49,16 @@ interface StatusLine {
   told?: string
 }
 
-/** What the orb and the line say together. */
-const PHASES = {
-  listening: 'voicecall.listening',
-  thinking: 'voicecall.thinking',
-  speaking: 'head.replying',
-} as const
-
 const TICK_MS = 1000
 /** An outage is named with its length from here on, and with advice from the second mark. */
 const OUTAGE_NOTICED_MS = 30_000
 const OUTAGE_LONG_MS = 180_000
 
 let deps: HeadStatusDeps
-/** What the assistant of the open thread is doing, and since when nobody has said or confirmed it. */
-let activity: HeadText = ''
+/** What is known, and what stands there: the same, or what was told since. */
+let known: HeadLine = { text: '', orb: '' }
+let shown = known
+/** Since when the text has stood unchanged. */
 export let activityAt = 0
 let conn: ConnState = 'connecting'
 /** The first drop of the current outage; retries do not move it. */
@@ -72,32 +70,18 @@ export function initHeadStatus(record: HeadStatusDeps): void {
   deps = record
 }
 
-export function setStatus(text: HeadText): void {
-  if (worded(text) !== activityText()) activityAt = Date.now()
-  activity = text
-  renderHead()
-  deps.onActivity()
+/** Tells what no fact keeps. Nobody takes the word from the user. */
+export function setStatus(text: HeadText, orb = shown.orb): void {
+  known = workOut()
+  show(deps.userTalks() ? known : { text, orb })
 }
 
-/** Puts `next` in the place of one of these texts. What another writer has put there meanwhile is theirs. */
-export function replaceStatus(keys: readonly MessageKey[], next: HeadText = ''): void {
-  if (saysOneOf(keys)) setStatus(next)
+export function showPhase(phase: Phase): void {
+  setStatus(phaseLine(phase).text, phase)
 }
 
 export function activityText(): string {
-  return worded(activity)
-}
-
-export function showPhase(phase: keyof typeof PHASES): void {
-  setStatus({ key: PHASES[phase] })
-  setOrbState(phase)
-}
-
-/** Ask for as long as the phase lasts: its words then never count as left behind. False when they have to be said. */
-export function stillShowsPhase(phase: keyof typeof PHASES): boolean {
-  const shows = getOrbState() === phase && saysOneOf([PHASES[phase]])
-  if (shows) activityAt = Date.now()
-  return shows
+  return worded(shown.text)
 }
 
 export function setConn(state: ConnState): void {
@@ -113,15 +97,13 @@ export function setConn(state: ConnState): void {
   showConn()
 }
 
+/** Call it whenever something that the header tells may have changed. */
 export function renderHead(): void {
-  const agentOffline = activeAgentOffline()
-  const { text, warn, told = text } = headStatusLine(agentOffline)
-  setAttr(deps.condotEl, 'class', `condot ${conn}`)
-  setText(deps.statusEl, text)
-  deps.statusEl.classList.toggle('warn', warn)
-  deps.brainnameEl.classList.toggle('agentoff', agentOffline)
-  const line = connLine()
-  tellOnce(chatOpen() && currentTab() === 'chat' ? told : (line.told ?? line.text))
+  const now = workOut()
+  const isNews = worded(now.text) !== worded(known.text) || now.orb !== known.orb
+  known = now
+  if (isNews) show(now)
+  else draw()
 }
 
 /** The state of our own line to the cloud, in words; none while it stands. */
@@ -134,17 +116,13 @@ export function connLine(): StatusLine & { state: ConnState } {
   return { state: conn, text: offlineFor(outageMs), told: offlineFor(OUTAGE_NOTICED_MS), warn: true }
 }
 
-/** Says what holds for the open thread: its agent's activity, else its running reply, else the resting text. */
+/** Says what holds for the open thread, whatever was told meanwhile. */
 export function showThreadStatus(): void {
-  const { replyingByBrain, replyMeta } = deps.books
-  const agent = deps.agentStatusOf(activeBrain)
-  const reply = activeBrain in replyingByBrain ? replyMeta[activeBrain] : undefined
-  const phase = reply?.spoke ? 'speaking' : 'thinking'
+  const reply = openReply()
   // Whoever comes back to a turn of their own believes in it for as long as if they had never left.
   if (reply && !reply.spoke && activeBrain === 'assistant') startThinking()
-  if (agent?.busy) setStatus(agent.activity || { key: PHASES.speaking })
-  else setStatus(reply ? reply.activity || { key: PHASES[phase] } : deps.callStatusText())
-  showTurn(reply ? (reply.reading ? 'reading' : phase) : '')
+  known = workOut()
+  show(known)
 }
 
 /** The first text or sound of a reply. Without an open turn nothing would ever take the words back, so none are said. */
@@ -154,8 +132,45 @@ export function beginSpeak(thread: ThreadId): void {
   if (!reply || reply.spoke) return
   Object.assign(reply, { spoke: true, activity: '', reading: false })
   if (thread === 'assistant') endThinking()
-  if (thread !== activeBrain) return
-  showPhase('speaking')
+  if (thread === activeBrain) showPhase('speaking')
+}
+
+function openReply(): ReplyMeta | undefined {
+  const { replyingByBrain, replyMeta } = deps.books
+  return activeBrain in replyingByBrain ? replyMeta[activeBrain] : undefined
+}
+
+function workOut(): HeadLine {
+  const reply = openReply()
+  const agent = deps.agentStatusOf(activeBrain)
+  const atWork = agent?.busy ? agent.activity || (reply ? '' : phaseLine('speaking').text) : ''
+  return headSays({
+    talking: deps.userTalks(),
+    speaking: reply?.spoke === true && !deps.voiceIsOver(reply.startedAt),
+    thinking: activeBrain === 'assistant' ? isThinking() : reply?.spoke === false,
+    reading: reply?.reading === true,
+    doing: atWork || (reply?.activity ?? ''),
+    rest: deps.callStatusText(),
+  })
+}
+
+function show(line: HeadLine): void {
+  if (worded(line.text) !== activityText()) activityAt = Date.now()
+  if (line.orb !== shown.orb) setOrbState(line.orb)
+  shown = line
+  draw()
+  deps.onActivity()
+}
+
+function draw(): void {
+  const agentOffline = activeAgentOffline()
+  const { text, warn, told = text } = headStatusLine(agentOffline)
+  setAttr(deps.condotEl, 'class', `condot ${conn}`)
+  setText(deps.statusEl, text)
+  deps.statusEl.classList.toggle('warn', warn)
+  deps.brainnameEl.classList.toggle('agentoff', agentOffline)
+  const line = connLine()
+  tellOnce(chatOpen() && currentTab() === 'chat' ? told : (line.told ?? line.text))
 }
 
 function headStatusLine(agentOffline: boolean): StatusLine {
@@ -181,10 +196,6 @@ function tellOnce(text: string): void {
   lastTold = text
 }
 
-function saysOneOf(keys: readonly MessageKey[]): boolean {
-  return typeof activity === 'object' && keys.includes(activity.key)
-}
-
 function worded(text: HeadText): string {
   return typeof text === 'string' ? text : t(text.key, text.vars)
 }
@@ -199,4 +210,4 @@ function stopTicker(): void {
   ticker = 0
 }
 
-onWipe('header', () => setStatus(''))
+onWipe('header', () => setStatus('', ''))

@@ -19,7 +19,7 @@ import { authOnSession } from './account/session'
 import { setAccountDeps } from './account/state'
 import { hangUp, initCall, onPageHidden, onPageVisible, releaseMic, startVoice } from './call'
 import { nativeCallRunning, running, starting } from './call-state'
-import { setConn, setStatus, showThreadStatus } from './head-status'
+import { renderHead, setConn, setStatus, showThreadStatus } from './head-status'
 import * as NVC from './native-call'
 import { quiesceWebAudioForNative, SPK } from './playback'
 
@@ -104,7 +104,7 @@ beforeEach(async () => {
   vi.mocked(blockIfNotLoggedIn).mockImplementation(() => !loginStands())
   vi.mocked(blockIfNoConsent).mockReturnValue(false)
   vi.mocked(quiesceWebAudioForNative).mockResolvedValue(true)
-  for (const draws of [enforceLoginGate, setConn, setStatus, showThreadStatus])
+  for (const draws of [enforceLoginGate, renderHead, setConn, setStatus, showThreadStatus])
     vi.mocked(draws).mockImplementation(nothing)
   vi.spyOn(SPK, 'hangup').mockReturnValue(0)
   await comeToRest()

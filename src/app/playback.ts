@@ -25,13 +25,14 @@ export { coveredByLive } from './playback/entries'
 export { frames } from './playback/frames'
 export { SPK } from './playback/gate'
 export { forgetReusedTurn, liveBusy, retireNativeLives } from './playback/lives'
-export { aiIsSpeaking, clearNativeReplay, playerBusy } from './playback/sources'
+export { aiIsSpeaking, noteShellVoice, playerBusy } from './playback/sources'
 export {
   giveUserTheFloor,
   interruptLiveSpeech,
   leaveChatStop,
   quiesceWebAudioForNative,
   stopPlayback,
+  voiceIsOver,
   voiceUnderWay,
 } from './playback/stop'
 

@@ -3,7 +3,6 @@
 import { t } from '@/i18n'
 import type { MsgFate, Receipt } from '@/ui/msg-fate'
 import { toast } from '@/ui/notify'
-import { setOrbState } from '@/ui/orb'
 import { syncSendMode } from '@/ui/reply-stop'
 import { endThinking, onThinking, startThinking } from '@/ui/thinkline'
 import { agentThread, brainOf } from '@/util/brain-id'
@@ -186,9 +185,7 @@ function onDoing({ brain, text = '', agent, act }: Down<'doing'>): void {
   reply.activity = dispatch ? t('doing.with_agent', { text, dispatch }) : text
   reply.lastAt = Date.now()
   reply.reading ||= act === 'reading'
-  if (!isOpen(thread)) return
-  setStatus(reply.activity)
-  if (act === 'reading') setOrbState('reading')
+  if (isOpen(thread)) setStatus(reply.activity, act === 'reading' ? act : undefined)
 }
 
 /** Only the cloud assistant's thinking is shown, and only until its reply begins. */

@@ -2,7 +2,6 @@
 
 import { t } from '@/i18n'
 import { setError } from '@/ui/notify'
-import { restOrb } from '@/ui/orb'
 import { isAudioInterruption } from '@/util/audio-interruption'
 import { messageOf } from '@/util/read'
 import { call, playback } from './blocks'
@@ -41,6 +40,5 @@ export function onAudioInterruption(rejection: PromiseRejectionEvent): void {
 export function onMicInterrupted(): void {
   void call.now?.stopVoice()
   stopPlayback('voice_stop')
-  restOrb()
   setError(t('err.mic_interrupted'))
 }

@@ -1,7 +1,7 @@
 /** What the line's comings and goings mean for everything else. */
 
 import { agentLiveChanged } from '@/app/agents'
-import { renderHead, setConn, setStatus } from '@/app/head-status'
+import { activityText, renderHead, setConn, setStatus } from '@/app/head-status'
 import { showOnboarding } from '@/app/onboard'
 import { endAnsweredTurns } from '@/app/reply-frames'
 import { judgeTextsAfterSnapshot } from '@/app/text-send'
@@ -20,7 +20,6 @@ import {
   setSendFail,
 } from '@/net/ws'
 import { setError } from '@/ui/notify'
-import { restOrb } from '@/ui/orb'
 import { syncSendMode } from '@/ui/reply-stop'
 import { endThinking } from '@/ui/thinkline'
 import type { HistEntry } from '@/util/hist-entry'
@@ -107,13 +106,15 @@ function applyConnState(state: ConnectionState, detail: ConnectionDetail = {}): 
 function onBlip(closeCode: number | undefined): void {
   outboxOnDrop()
   work.now?.resetAgentLiveSay()
+  endThinking()
+  // Their facts go with the connection, and come again with the next.
+  const words = activityText()
   const wasReplying = dropInflightReplies()
   clearTable(agentStatusMap, benchTerminal)
   root.busyKnown = false
   agentLiveChanged()
   if (wasReplying) console.warn(`[conn-blip] replying=1 code=${closeCode} screen=none`)
-  if (wasReplying && closeCode !== CLOSE_SERVICE_RESTART) setStatus('')
-  else renderHead()
+  setStatus(wasReplying && closeCode !== CLOSE_SERVICE_RESTART ? '' : words)
 }
 
 /** A turn's closing frames come only over the connection it began on. True when the open thread had such a turn. */
@@ -122,7 +123,7 @@ export function dropInflightReplies(): boolean {
   clearTable(...Object.values(replyBooks))
   MF.lineLost()
   endThinking()
-  restOrb()
+  renderHead()
   syncSendMode()
   return wasReplying
 }

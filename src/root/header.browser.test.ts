@@ -42,6 +42,8 @@ beforeEach(() => {
     books: replyBooks,
     agentStatusOf: () => undefined,
     callStatusText: () => '',
+    userTalks: () => false,
+    voiceIsOver: () => false,
     onActivity: nothing,
     onConnChange: nothing,
   })

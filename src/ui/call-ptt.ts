@@ -3,20 +3,19 @@
  * really off. A web call lends its detector's frames to the hold; in a native call the shell records and sends.
  */
 
-import type { HeadText } from '@/app/head-status'
 import { type MessageKey, t } from '@/i18n'
 import { uplinkBrain } from '@/net/active-brain'
 import { connAccepted } from '@/net/conn-epoch'
 import { local } from '@/net/storage'
 import { reportVoiceError } from '@/net/voice-report'
 import { mayFail } from '@/util/attempt'
+import type { HeadText } from '@/util/head-line'
 import { flatten } from '@/util/pcm'
 import { asRecord, asText } from '@/util/read'
 import type { ThreadId } from '@/wire/types'
 import { createControls, type Pickup } from './call-ptt/controls'
 import { acceptHeld, hideHold, refuseHeld, sentNotice, showHold } from './hold-feedback'
 import { setError, toast } from './notify'
-import { setOrbState } from './orb'
 import { SFX } from './sfx'
 
 export { type Pickup, pickupToggleAltKey } from './call-ptt/controls'
@@ -35,7 +34,7 @@ export interface PickupDeps {
   setStatus(text: HeadText): void
   /** What the open thread's assistant is doing, or else how the call stands. */
   showThreadStatus(): void
-  showPhase(phase: 'listening' | 'thinking'): void
+  showPhase(phase: 'thinking'): void
   riding(on: boolean): void
   /** The shell has sent a held message, perhaps without the attachments. */
   onShellSent(): void
@@ -119,7 +118,7 @@ export function createCallPickup(deps: PickupDeps) {
     showHold()
     deps.riding(true)
     deps.interrupt()
-    deps.showPhase('listening')
+    deps.showThreadStatus()
     if (native) void tellShell({ holding: true })
     else deps.setMic(true)
     return true
@@ -157,9 +156,7 @@ export function createCallPickup(deps: PickupDeps) {
 
   /** Between two holds nobody listens, but the assistant may be at work. */
   function refreshStatus(): void {
-    if (!inCall() || held) return
-    if (isPtt()) setOrbState('')
-    deps.showThreadStatus()
+    if (inCall() && !held) deps.showThreadStatus()
   }
 
   function takeShellAnswer({ sent, queued, verdict }: Record<string, unknown>): string {

@@ -1,8 +1,6 @@
 /** The orb shows what the assistant is doing, large in an empty chat and as a ring in the header. It only draws. */
 
-import { onWipe } from '@/util/wipe'
-
-export type OrbState = '' | 'listening' | 'reading' | 'thinking' | 'speaking'
+import type { OrbState } from '@/util/head-line'
 
 /** Speech has an RMS of about 0.05 to 0.25. */
 const LEVEL_GAIN = 4
@@ -39,17 +37,6 @@ export function setOrbState(next: OrbState = ''): void {
   }
   dispatchEvent(new CustomEvent('uvra:orbstate', { detail: { state } }))
 }
-
-/** For the assistant's side of a turn. That the user is speaking is the stronger fact. */
-export function showTurn(next: OrbState): void {
-  if (state !== 'listening' && state !== next) setOrbState(next)
-}
-
-/** The turn is over, or its end will not be heard here. */
-export function restOrb(): void {
-  showTurn('')
-}
-onWipe('header', restOrb)
 
 /** From 0 to 1. */
 export function setOrbLevel(value: number, draw = true): void {

@@ -3,21 +3,17 @@
  * thought in a faint line under it, and all thoughts so far in a fold at the end of the log.
  */
 
-import type { MessageKey, Wording } from '@/i18n'
 import { trimSet } from '@/util/misc'
 import { onThreadCleared } from '@/util/thread-cleared'
 import { rootTurn } from '@/util/turn-id'
 import { onWipe } from '@/util/wipe'
 import type { TurnId } from '@/wire/types'
-import { getOrbState, restOrb, showTurn } from './orb'
 import { dropLiveThink, liveThinkFold } from './think-fold'
 
 export interface ThinkLineDeps {
   el: HTMLElement
-  /** The header's activity text. */
-  setStatus(text: Wording): void
-  /** Takes it back, unless another writer has put theirs there meanwhile. */
-  replaceStatus(keys: readonly MessageKey[]): void
+  /** What `isThinking` answers has changed. */
+  onChange(): void
 }
 
 const LINE_MAX_CHARS = 240
@@ -28,7 +24,6 @@ const FADE_MS = 320
 /** The end of a turn that another device began never reaches us, so its thoughts are believed only this long. */
 const TRUST_MS = 45_000
 const SEALED_MAX = 64
-const LABEL = 'voicecall.thinking'
 
 let deps: ThinkLineDeps
 let lit = false
@@ -75,8 +70,7 @@ export function endThinking(seal?: TurnId | true): void {
   fadeTimer = window.setTimeout(() => deps.el.replaceChildren(), FADE_MS)
   if (!lit) return
   lit = false
-  deps.replaceStatus([LABEL])
-  if (getOrbState() === 'thinking') restOrb()
+  deps.onChange()
 }
 
 /** Asking is also what ends a state that is no longer believed. */
@@ -104,8 +98,7 @@ function lightUp(): void {
   lastAt = Date.now()
   if (lit) return
   lit = true
-  deps.setStatus({ key: LABEL })
-  showTurn('thinking')
+  deps.onChange()
 }
 
 function isSealed(turn: TurnId | undefined): boolean {

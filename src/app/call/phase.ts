@@ -2,17 +2,22 @@
 
 import { t } from '@/i18n'
 import { setAttr, setText } from '@/ui/dom'
+import type { HeadText } from '@/util/head-line'
 import { running, starting } from '../call-state'
-import { type HeadText, replaceStatus } from '../head-status'
+import { renderHead } from '../head-status'
 import { deps } from './deps'
 import { CALLPTT } from './pickup'
-
-const PHASE_KEYS = ['voicecall.incall', 'voicecall.starting', 'voicecall.ptt_idle'] as const
+import { webCall } from './web-call'
 
 /** The status line's resting text: empty outside a call. */
 export function callStatusText(): HeadText {
   if (running) return { key: CALLPTT.statusKey() ?? 'voicecall.incall' }
   return starting ? { key: 'voicecall.starting' } : ''
+}
+
+/** Somebody speaks, and the call hears it. */
+export function userTalks(): boolean {
+  return CALLPTT.holding() || (webCall?.hearsSpeech() ?? false)
 }
 
 /** The call button, which the call knows as `orb`. The orb itself is in `ui/orb`. */
@@ -27,6 +32,5 @@ export function updateOrb(): void {
   document.body.toggleAttribute('data-call', running)
   orb.classList.toggle('starting', starting && !running)
   NCI.sync()
-  // The words of a phase that is over must not stay; whatever else stands there is somebody else's.
-  replaceStatus(PHASE_KEYS, callStatusText())
+  renderHead()
 }

@@ -9,7 +9,7 @@ import { h } from '@/ui/dom'
 import { runWipeStep } from '@/util/wipe'
 import { blockIfNoConsent, blockIfNotLoggedIn } from '../account'
 import { initCall, onPageHidden, onPageVisible, releaseMic, startVoice, updateOrb } from '../call'
-import { setStatus, showThreadStatus } from '../head-status'
+import { renderHead, setStatus, showThreadStatus } from '../head-status'
 import { SPK } from '../playback'
 
 vi.mock('../account', { spy: true })
@@ -75,6 +75,7 @@ beforeEach(() => {
   forgetFiles()
   vi.mocked(blockIfNotLoggedIn).mockReturnValue(false)
   vi.mocked(blockIfNoConsent).mockReturnValue(false)
+  vi.mocked(renderHead).mockReturnValue()
   vi.mocked(setStatus).mockReturnValue()
   vi.mocked(showThreadStatus).mockReturnValue()
   vi.spyOn(SPK, 'hangup').mockReturnValue(0)

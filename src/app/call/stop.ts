@@ -2,7 +2,6 @@
 
 import { wsSend } from '@/net/ws'
 import { rest } from '@/ui/audio-context'
-import { getOrbState, setOrbState } from '@/ui/orb'
 import { recOff } from '@/ui/rec-indicator'
 import { releaseWake } from '@/ui/silencer'
 import { attempt } from '@/util/attempt'
@@ -104,7 +103,6 @@ function stopListening(): void {
 /** The assistant may still be at work on what was said, and header and orb go on saying so. */
 function comeToRest(): void {
   recOff()
-  if (getOrbState() !== 'speaking') setOrbState('')
   showThreadStatus()
   void releaseWake()
 }

@@ -5,7 +5,7 @@ import { uplinkBrain } from '@/net/active-brain'
 import { createDetector, loadDetector } from '@/net/detector'
 import { newClientMessageId } from '@/net/message-id'
 import { wsSend } from '@/net/ws'
-import { pushOrbAudio, setOrbState } from '@/ui/orb'
+import { pushOrbAudio } from '@/ui/orb'
 import { recOff, recOn } from '@/ui/rec-indicator'
 import { SFX } from '@/ui/sfx'
 import { waitForVad, withTimeout } from '@/util/async-wait'
@@ -15,7 +15,7 @@ import { createTurnGroup, type TurnGroup } from '@/util/speech-onset'
 import { sendGroupEnd } from '@/util/voice-group-end'
 import { running, setCallThread, voiceStartGeneration } from '../call-state'
 import { callVadStream } from '../call-vad-stream'
-import { setStatus, showPhase, showThreadStatus, stillShowsPhase } from '../head-status'
+import { renderHead, setStatus, showPhase, showThreadStatus } from '../head-status'
 import { complainOfMic, getMicStream, requireMicrophoneAccess } from '../mic'
 import { aiIsSpeaking, interruptLiveSpeech } from '../playback'
 import { beginContinuousVoice, closeContinuousGroup } from '../voice-uplink'
@@ -27,6 +27,8 @@ import { stopIfBlocked } from './stop'
 export interface WebCall {
   /** Resolves when the detector hears, or the call has been closed. */
   listen(): Promise<void>
+  /** Somebody is in the middle of a sentence. */
+  hearsSpeech(): boolean
   setMic(on: boolean): void
   /** Hold-to-talk takes over. An upload left open would keep every later message waiting. */
   leaveContinuous(): void
@@ -61,8 +63,6 @@ export function openWebCall(generation: number): WebCall {
     },
     onFrameProcessed(probability, frame) {
       if (!current() || stopIfBlocked()) return
-      // The reply that was talked over ends a moment later, and would put orb and status line to rest.
-      if ((capture.streaming() || CALLPTT.holding()) && !stillShowsPhase('listening')) showListening()
       if (CALLPTT.frame(frame)) return
       capture.onFrameProcessed(probability, frame)
       pushOrbAudio(frame)
@@ -108,7 +108,6 @@ export function openWebCall(generation: number): WebCall {
     capture.divide()
     if (!speaking) return
     recOff()
-    setOrbState('')
     showThreadStatus()
   }
 
@@ -119,7 +118,7 @@ export function openWebCall(generation: number): WebCall {
     probe.cancel()
     detector.destroy()
   }
-  webCall = { listen, setMic, leaveContinuous, followThread }
+  webCall = { listen, hearsSpeech: capture.streaming, setMic, leaveContinuous, followThread }
   return webCall
 }
 
@@ -147,20 +146,17 @@ function captureInto(group: TurnGroup, generation: number, allowed: () => boolea
       setCallThread(uplinkBrain())
       return beginContinuousVoice(generation, groupId)
     },
-    listening: showListening,
+    listening() {
+      recOn()
+      renderHead()
+    },
     thinking() {
       recOff()
       showPhase('thinking')
       SFX.sendVoice()
     },
     failed() {
-      setStatus({ key: 'voicecall.incall' })
-      setOrbState('listening')
+      setStatus({ key: 'voicecall.incall' }, 'listening')
     },
   })
-}
-
-function showListening(): void {
-  recOn()
-  showPhase('listening')
 }

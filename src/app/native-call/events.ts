@@ -8,10 +8,9 @@ import { askShell, shellPlugin } from '@/util/native-shell'
 import { type Settled, settleWithin } from '@/util/native-start-clock'
 import { asNumber, asRecord } from '@/util/read'
 import { hasAiConsent } from '../account'
-import { CALLPTT, CSW, stopVoice } from '../call'
+import { CSW, stopVoice } from '../call'
 import { nativeCallRunning } from '../call-state'
-import { showPhase, stillShowsPhase } from '../head-status'
-import { clearNativeReplay, SPK } from '../playback'
+import { noteShellVoice, SPK } from '../playback'
 import { beginVoiceRide, trayStayedHint } from '../voice-ride'
 import { call, endWith, pending } from './ownership'
 import { type NativeCallSnapshot, PLUGIN, readSnapshot } from './runtime'
@@ -77,14 +76,12 @@ function onState(snapshot: NativeCallSnapshot): void {
 function onLevel(level: number): void {
   // Whoever has withdrawn consent is heard no longer, also when the runtime did not take the first order to stop.
   if (!hasAiConsent() && !pending.stop) void stopVoice()
-  // A long hold is no forgotten text, and the end of a reply that was talked over takes nothing from it.
-  if (CALLPTT.holding() && !stillShowsPhase('listening')) showPhase('listening')
   pushOrbLevel(level)
   CSW.level(level, Date.now())
 }
 
 function onSpeech(active: boolean): void {
-  if (!active) clearNativeReplay()
+  noteShellVoice(active)
   SPK.sync()
 }
 

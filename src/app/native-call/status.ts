@@ -2,7 +2,6 @@
 
 import { t } from '@/i18n'
 import { setError } from '@/ui/notify'
-import { setOrbState } from '@/ui/orb'
 import { CALLPTT, CSW, callStatusText } from '../call'
 import { setConn, setStatus, showPhase } from '../head-status'
 import { clearNativeHydratedSessionReset, setNativeHydratedSessionReset } from '../text-send'
@@ -50,9 +49,8 @@ export function applyNativeSnapshotState(call: Call, snapshot: NativeCallSnapsho
 /** False for a state that has no look of its own. */
 function show(state: string): boolean {
   if (state === 'listening') {
-    setStatus(callStatusText())
     // Between two holds the microphone is really off.
-    setOrbState(CALLPTT.isPtt() && !CALLPTT.holding() ? '' : state)
+    setStatus(callStatusText(), CALLPTT.isPtt() ? '' : state)
   } else if (state === 'thinking' || state === 'speaking') showPhase(state)
   else if (NOT_READY.includes(state)) setConn('connecting')
   else if (state === 'reauth') deps.reauth()

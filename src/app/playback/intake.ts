@@ -91,7 +91,8 @@ export function resumeReply(reply: LiveReply, tapped = false): void {
   if (hasUnplayed(reply)) player.request(reply)
 }
 
-function listens({ quiet, stopped, turn }: LiveReply): boolean {
+/** Whether its sound is wanted. */
+export function listens({ quiet, stopped, turn }: LiveReply): boolean {
   return !quiet && !stopped && !speechInterrupted(turn)
 }
 

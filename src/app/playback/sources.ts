@@ -15,6 +15,8 @@ export const player = createPlayer()
 export const playingSrcs = new Map<AudioBufferSourceNode, OnEnd>()
 
 let generation = new AbortController()
+/** The shell has told that the voice which it plays is silent. */
+export let shellSilent = false
 /** The message that the shell plays during a call. */
 let nativeReplay: VoiceBubble | undefined
 
@@ -78,7 +80,13 @@ export function noteNativeReplay(bar: VoiceBubble): void {
   bar.setPlaying(true)
 }
 
-/** The shell reports that nothing sounds any more, or cannot report it: the call is over. */
+/** What the shell tells of its own voice. */
+export function noteShellVoice(sounds: boolean): void {
+  shellSilent = !sounds
+  if (!sounds) clearNativeReplay()
+}
+
+/** Nothing sounds there any more, or nobody would tell: the call is over. */
 export function clearNativeReplay(): void {
   nativeReplay?.setPlaying(false)
   nativeReplay = undefined

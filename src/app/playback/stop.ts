@@ -10,11 +10,13 @@ import { pauseSilencer } from '@/ui/silencer'
 import type { SpeakStopDeps } from '@/util/stop-speak'
 import { onWipe } from '@/util/wipe'
 import { FRAME } from '@/wire/frames'
-import { allLives } from './book'
+import { renderHead } from '../head-status'
+import { allLives, type LiveReply } from './book'
 import { deps } from './deps'
 import { noteInterrupted, SPK, speechInterrupted } from './gate'
+import { listens } from './intake'
 import { dropPieces, hasMoreToSay, stopReply } from './schedule'
-import { aiIsSpeaking, player, playingSrcs, stopAllSources } from './sources'
+import { aiIsSpeaking, player, playingSrcs, shellSilent, stopAllSources } from './sources'
 
 /** What the gate knows of the voice, and how it silences it. */
 export const voice: SpeakStopDeps = {
@@ -24,7 +26,10 @@ export const voice: SpeakStopDeps = {
     deps.NVC.stopSpeaking()
   },
   canShow: speakStopReachable,
-  syncNative: () => deps.NCI.sync(),
+  syncNative() {
+    deps.NCI.sync()
+    renderHead()
+  },
 }
 
 onWipe('playback', () => stopPlayback('identity_reset', true))
@@ -77,6 +82,17 @@ export function quiesceWebAudioForNative(): Promise<boolean> {
 /** Something sounds, or a tapped message still loads. */
 export function voiceUnderWay(): boolean {
   return aiIsSpeaking() || !!logEl.querySelector('.voice[aria-busy]')
+}
+
+/** A voice has begun since then, and nothing is left that would sound by itself. */
+export function voiceIsOver(since: number): boolean {
+  const replies = allLives().filter(({ startedAt }) => startedAt >= since)
+  return replies.length > 0 && !replies.some(goesOn)
+}
+
+function goesOn(reply: LiveReply): boolean {
+  if (reply.nativePlayback) return reply.viaNative && !shellSilent
+  return listens(reply) && hasMoreToSay(reply) && SPK.mayAuto(reply.turn)
 }
 
 function speakStopReachable(): boolean {

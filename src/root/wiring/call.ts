@@ -20,6 +20,7 @@ export {
   releaseMic,
   stopVoice,
   toggleCall,
+  userTalks,
 } from '@/app/call'
 export { flushNativeTerminalDiagnostics, refreshMics }
 

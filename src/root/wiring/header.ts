@@ -1,18 +1,18 @@
 /** Thread ids and names, and the lines of the chat header. */
 
 import { nativeCallRunning } from '@/app/call-state'
-import { activityAt, activityText, connLine, initHeadStatus, replaceStatus, setStatus } from '@/app/head-status'
+import { activityAt, activityText, connLine, initHeadStatus, renderHead, setStatus } from '@/app/head-status'
 import { onLangChange } from '@/app/on-lang'
 import { activeBrain } from '@/app/thread'
 import { byId, setText } from '@/ui/dom'
 import { renderMyComputersEntry } from '@/ui/my-computers'
-import { initOrb, restOrb } from '@/ui/orb'
+import { getOrbState, initOrb } from '@/ui/orb'
 import { initThinkLine, isThinking } from '@/ui/thinkline'
 import { agentIdOf, initBrainId } from '@/util/brain-id'
 import { initBrainName } from '@/util/brain-name'
 import { shouldClearStaleStatus } from '@/util/status-selfheal'
 import { aiIsSpeaking } from '../audio'
-import { call, nativeCall, voiceSettings } from '../blocks'
+import { call, nativeCall, playback, voiceSettings } from '../blocks'
 import { getAgentName } from '../roster'
 import { agentStatusMap, replyBooks, root } from '../state'
 
@@ -31,11 +31,13 @@ export function wireHeader(): void {
     brainnameEl: byId('brainname'),
     books: replyBooks,
     agentStatusOf: (thread) => agentStatusMap[agentIdOf(thread)],
+    userTalks: () => call.now?.userTalks() ?? false,
+    voiceIsOver: (since) => playback.now?.voiceIsOver(since) ?? false,
     callStatusText: () => call.now?.callStatusText() ?? '',
     onActivity: watchStatus,
     onConnChange: showLineElsewhere,
   })
-  initThinkLine({ el: byId('thinkline'), setStatus, replaceStatus })
+  initThinkLine({ el: byId('thinkline'), onChange: renderHead })
   byId('speaktoggle').onclick = () => {
     const thread = activeBrain
     voiceSettings.use(
@@ -72,9 +74,6 @@ function clearStaleStatus(): void {
     replying: activeBrain in replyBooks.replyingByBrain,
     agentBusy: agentStatusMap[agentIdOf(activeBrain)]?.busy === true,
   })
-  if (stale) {
-    setStatus('')
-    restOrb()
-  }
+  if (stale) setStatus('', getOrbState() === 'listening' ? 'listening' : '')
   watchStatus()
 }

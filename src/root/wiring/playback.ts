@@ -28,6 +28,7 @@ export {
   playerBusy,
   playUnreadChain,
   stopPlayback,
+  voiceIsOver,
 } from '@/app/playback'
 export { resumeWebAudioForOwner } from '@/ui/audio-context'
 export { pauseSilencer }
