@@ -29,6 +29,7 @@ test.each([
   ['entities', `<!DOCTYPE svg [<!ENTITY a "<rect/><rect/>"><!ENTITY b "&a;&a;">]>${svg('&b;')}`],
   ['a long entity', `<!DOCTYPE svg [<!ENTITY a "${'x'.repeat(999)}">]>${svg(`<text>${'&a;'.repeat(999)}</text>`)}`],
   ['moving parts', svg(`${'<rect/>'.repeat(9000)}<circle><animate attributeName="r" to="9"/></circle>`)],
+  ['a filter', svg('<filter id="f"><feTurbulence numOctaves="1000000"/></filter><rect filter="url(#f)"/>')],
   ['letters', svg(`<text>${'many '.repeat(500_000)}</text>`)],
 ])('%s can hold up a page', (_, source) => {
   expect(isCheapToDraw(source)).toBe(false)

@@ -22,6 +22,12 @@ const REFERENCE = /#([^\s'")]+)/g
 const INNER_DRAWING = /data:image\/svg\+xml([^,]*),([^"')\s]*)/gi
 /** Nobody writes these by hand, and what they add would go uncounted. */
 const HIDDEN_STYLE = /data:text\/css|<!ATTLIST[^>]*["'][^"'>]*#/i
+/** Filters are worked out point by point, in some engines on the page's own thread. Nobody draws with more than this. */
+const FILTER_MAX = new Map([
+  ['numOctaves', 10],
+  ['order', 15],
+  ['radius', 100],
+])
 const MOVING = /^(?:animate\w*|set)$/
 /** What an element hands down to all that it holds. */
 const HANDED_DOWN = /^\s*(?:fill|stroke|marker)/
@@ -95,6 +101,7 @@ export function costOf(source: string): number {
       else if (attribute === 'style') styles.push(...value.split(';'))
       else if (attribute === 'd' || attribute === 'points') corners = Math.max(corners, value.length / CHARS_PER_CORNER)
       else if (attribute === 'href') use(part, '', value)
+      else if (Number.parseFloat(value) > (FILTER_MAX.get(attribute) ?? Number.POSITIVE_INFINITY)) part.all = Infinity
       else styles.push(`${attribute}:${value}`)
     }
     for (const rule of rules) if (marks.some((mark) => rule.marks.has(mark))) styles.push(...rule.styles)
