@@ -16,6 +16,7 @@ import { type Device, expect, test } from './support/journey'
 
 const ME = 'me@uvra.test'
 const DEMO = 'demo@uvra.test'
+const DAY_MS = 24 * 3_600_000
 const GATE_CODE = /gate-room[^/]*\.js$/
 
 /** Counts how often the gate opens, from before the app's first line. */
@@ -170,6 +171,24 @@ test('when the socket demands verification, the code signs the same person in ag
   await expect.poll(() => cloud.mail).toHaveLength(1)
   await submitCode(phone, lastCode(cloud))
   await signedInAs(phone, 'late@uvra.test')
+})
+
+test('an app that is never loaded anew stays signed in for as long as the service renews its token', async ({
+  phone,
+  cloud,
+}) => {
+  cloud.faults.token({ renew: true })
+  await phone.open('assistant')
+  await phone.composer.fill('half a line')
+  for (let month = 0; month < 3; month++) {
+    const token = await phone.stored('ew_backend')
+    cloud.faults.clock(20 * DAY_MS)
+    cloud.faults.drop(phone)
+    await expect.poll(() => phone.stored('ew_backend')).not.toBe(token)
+  }
+  await phone.connected()
+  expect(await phone.page.isVisible('#authgate')).toBe(false)
+  expect(await phone.composer.inputValue()).toBe('half a line')
 })
 
 test('a forgotten password: from the gate to the mail, the reset page, and into the app', async ({ device, cloud }) => {

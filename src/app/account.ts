@@ -23,7 +23,7 @@ export {
 export { blockIfNotLoggedIn, enforceLoginGate, openLoginGate, openVerifyGate, withGate } from './account/login-gate'
 export { enforceDataOwner, sessionMovedOn } from './account/owner'
 export { dropToken, leaving } from './account/remembered'
-export { blankToken, doLogout, isLeaving, onLogoutClick } from './account/session'
+export { blankToken, doLogout, isLeaving, keepSignedIn, onLogoutClick } from './account/session'
 export { captureHashToken, enforceRememberOnBoot, restoreAcctHint, settleLoginGate } from './account/start'
 export { ACCT, beginTransition, isLoggedIn, loginStands, onAccountChange, setAccount } from './account/state'
 

@@ -1,5 +1,6 @@
 /** What the line's comings and goings mean for everything else. */
 
+import { keepSignedIn } from '@/app/account'
 import { agentLiveChanged } from '@/app/agents'
 import { activityText, renderHead, setConn, setStatus } from '@/app/head-status'
 import { showOnboarding } from '@/app/onboard'
@@ -38,6 +39,8 @@ import { MF } from './wiring/transcript'
 const SEND_FAIL_MS = 6000
 /** The cloud swapped its process and carries the running turn on. */
 const CLOSE_SERVICE_RESTART = 1012
+
+let lineWasLost = false
 
 export async function openConnection(): Promise<void> {
   setOnMessage(onMsg)
@@ -81,6 +84,8 @@ function applyConnState(state: ConnectionState, detail: ConnectionDetail = {}): 
   switch (state) {
     case 'connected':
       setConn(state)
+      if (lineWasLost) void keepSignedIn()
+      lineWasLost = false
       void call.now?.flushNativeTerminalDiagnostics()
       break
     case 'connecting':
@@ -104,6 +109,7 @@ function applyConnState(state: ConnectionState, detail: ConnectionDetail = {}): 
 
 /** Nothing is said on screen: the history after the reconnect shows what really happened. */
 function onBlip(closeCode: number | undefined): void {
+  lineWasLost = true
   outboxOnDrop()
   work.now?.resetAgentLiveSay()
   endThinking()

@@ -22,7 +22,16 @@ import { onWipe } from '@/util/wipe'
 import { enforceLoginGate } from './login-gate'
 import { claimLocalData } from './owner'
 import { forget, isRemember, leaving } from './remembered'
-import { type Account, beginTransition, deps, isLocalMode, isLoggedIn, renderAccount, setAccount } from './state'
+import {
+  type Account,
+  beginTransition,
+  deps,
+  isLocalMode,
+  isLoggedIn,
+  loginStands,
+  renderAccount,
+  setAccount,
+} from './state'
 
 interface CommitOptions {
   /** Who it is, when the caller knows. Otherwise the service is asked before the gate is decided. */
@@ -128,6 +137,14 @@ export async function refreshAccount(): Promise<boolean> {
     await sleep(pauseMs)
   }
   return samePerson()
+}
+
+/**
+ * The service renews a token only for those who ask, and a page that is never loaded anew would outlive its own. So it
+ * asks after each loss of the line, and now and then on a line that holds.
+ */
+export async function keepSignedIn(): Promise<void> {
+  if (isLoggedIn() && (await refreshAccount()) && !loginStands()) enforceLoginGate()
 }
 
 /** False when there is no token yet, or when the service said nothing about it. */

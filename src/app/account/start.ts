@@ -23,8 +23,10 @@ import { watchIdentity } from '@/util/identity'
 import { asRecord, asText } from '@/util/read'
 import { enforceLoginGate } from './login-gate'
 import { dropAllTokens, isRemember } from './remembered'
-import { authOnSession, blankToken, refreshAccount, replaceToken, signInAs } from './session'
+import { authOnSession, blankToken, keepSignedIn, refreshAccount, replaceToken, signInAs } from './session'
 import { ACCT_HINT_KEY, isLocalMode, loginStands } from './state'
+
+const ASK_AGAIN_MS = 6 * 3_600_000
 
 let backFromGoogle = false
 /** A token that came in a link which nobody here asked for. */
@@ -79,6 +81,7 @@ export function settleLoginGate(): void {
     const changed = loginStands() !== wasIn || !(wasIn || isAuthGateOpen())
     if (samePerson && changed) enforceLoginGate()
   })
+  setInterval(() => void keepSignedIn(), ASK_AGAIN_MS)
 }
 
 /** A link that is opened in a running tab loads nothing. */
