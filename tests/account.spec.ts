@@ -16,6 +16,7 @@ import { type Device, expect, test } from './support/journey'
 
 const ME = 'me@uvra.test'
 const DEMO = 'demo@uvra.test'
+const HALF_AN_HOUR_MS = 30 * 60_000
 const DAY_MS = 24 * 3_600_000
 const GATE_CODE = /gate-room[^/]*\.js$/
 
@@ -165,7 +166,7 @@ test('when the socket demands verification, the code signs the same person in ag
   const account = cloud.account({ email: 'late@uvra.test', verified: false })
   const phone = await device({ account })
   cloud.faults.close(1008, 'verify_required')
-  await phone.page.getByText('We sent a code to late@uvra.test').waitFor()
+  await phone.page.getByText('Enter the latest code from your mail at late@uvra.test').waitFor()
   expect(await phone.stored('ew_acct')).toBeNull()
   await phone.page.click('#authResend')
   await expect.poll(() => cloud.mail).toHaveLength(1)
@@ -189,6 +190,50 @@ test('an app that is never loaded anew stays signed in for as long as the servic
   await phone.connected()
   expect(await phone.page.isVisible('#authgate')).toBe(false)
   expect(await phone.composer.inputValue()).toBe('half a line')
+})
+
+test('a sign-in that asks for a code has one sent', async ({ device, cloud }) => {
+  const { email = '' } = cloud.account({ verified: false })
+  const phone = await device({ account: null })
+  const mailWorks = cloud.faults.mail(false)
+  await submitGate(phone, email)
+  await phone.page.getByText(`Couldn't send the code to ${email}.`).waitFor()
+  await phone.page.click('#authVerifyLater')
+  await signOut(phone)
+
+  mailWorks()
+  cloud.faults.clock(HALF_AN_HOUR_MS)
+  await submitGate(phone, email)
+  await phone.page.getByText(`We sent a code to ${email}`).waitFor()
+  expect(cloud.mail).toHaveLength(1)
+  await submitCode(phone, lastCode(cloud))
+  await signedInAs(phone, email)
+})
+
+test('an address that was verified on one device is verified on the other', async ({ device, cloud }) => {
+  const account = cloud.account({ verified: false })
+  const [phone, desktop] = [await device({ account }), await device({ account, size: 'desktop' })]
+  const tab = await phone.newTab()
+  await tab.connected()
+  for (const one of [phone, desktop]) {
+    await openSettings(one)
+    await one.page.click('#acctVerifyBtn')
+    await one.page.getByText(`Enter the latest code from your mail at ${account.email}`).waitFor()
+  }
+  expect(cloud.mail).toEqual([])
+  await phone.page.click('#authResend')
+  await expect.poll(() => cloud.mail).toHaveLength(1)
+  await submitCode(phone, lastCode(cloud))
+  await phone.page.locator('#authgate').waitFor({ state: 'hidden' })
+
+  await submitCode(desktop, lastCode(cloud))
+  await expect.poll(() => gateSays(desktop)).toBe('Email verified ✓')
+  await desktop.page.locator('#authgate').waitFor({ state: 'hidden' })
+  expect(await desktop.page.isVisible('#acctVerifyBtn')).toBe(false)
+
+  await openSettings(tab)
+  await tab.page.click('#acctVerifyBtn')
+  await expect.poll(() => gateSays(tab)).toBe('Email verified ✓')
 })
 
 test('a forgotten password: from the gate to the mail, the reset page, and into the app', async ({ device, cloud }) => {

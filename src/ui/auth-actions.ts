@@ -1,12 +1,11 @@
 /** The gate's actions that leave the session alone: resend the code, ask for a reset link, go to Google. */
 
 import { t } from '@/i18n'
-import { authPost, authPostAs } from '@/net/auth-api'
+import { type AuthReply, authPost, authPostAs } from '@/net/auth-api'
 import { apiBase } from '@/net/backend'
 import { markGoogleStart } from '@/net/sign-in-marks'
 import { httpWebPage } from '@/net/url'
-import { sleep } from '@/util/wait'
-import { authMsg } from './auth-gate'
+import { authMsg, authView } from './auth-gate'
 import { authViews } from './auth-views'
 import { showVerifyExit } from './verify-exit'
 
@@ -20,18 +19,28 @@ export function initAuthActions(getAcctEmail: () => string, getVerifyOnlyToken: 
   getVerifyToken = getVerifyOnlyToken
 }
 
-export async function doResend(): Promise<void> {
+/** Null when no answer came. The key for another code rests until a little after it. */
+export async function requestCode(): Promise<AuthReply | null> {
   const { resend } = authViews().verify
   resend.disabled = true
   const token = getVerifyToken()
   const request = token ? authPostAs('/auth/resend-code', {}, token) : authPost('/auth/resend-code', {}, true)
   const reply = await request.catch(() => null)
+  setTimeout(() => {
+    resend.disabled = false
+  }, RESEND_LOCK_MS)
+  return reply
+}
+
+export async function doResend(): Promise<void> {
+  const reply = await requestCode()
   if (!reply) authMsg(t('auth.err.network'), 'err')
   else if (!reply.j.ok) authMsg(t('auth.err.generic'), 'err')
   else if (showVerifyExit(reply.j.emailSent)) authMsg(t('auth.verify.notsent', { email: getEmail() }), 'err')
-  else authMsg(t('auth.verify.resent'), 'ok')
-  await sleep(RESEND_LOCK_MS)
-  resend.disabled = false
+  else {
+    authMsg(t('auth.verify.resent'), 'ok')
+    if (authView === 'authVerify') authViews().verify.sub.textContent = t('auth.verify.sub', { email: getEmail() })
+  }
 }
 
 export async function doRequestReset(): Promise<void> {

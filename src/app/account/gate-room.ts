@@ -15,7 +15,7 @@ import '@/ui/account-rows.css'
 
 export { authSetMode } from './sign-in'
 export { gateBack, gateBackable, mountSwitcher, nativeFillEmail, nativeFillId } from './switcher'
-export { openVerify } from './verify'
+export { resumeVerify } from './verify'
 
 export function wireAuth(): void {
   const { main, pick, verify, reset } = authViews()

@@ -32,10 +32,9 @@ export function openLoginGate(): void {
   withGate((gate) => gate.authSetMode('login'))
 }
 
-/** Sends no code: a new one would void the one that the user may already have. */
 export function openVerifyGate(): void {
   openAuthGate('authVerify')
-  withGate((gate) => gate.openVerify(ACCT.email))
+  withGate((gate) => void gate.resumeVerify(ACCT.email))
 }
 
 /** The transport fires this just before it reports "reauth", so the holder stands before the wipe runs. */
@@ -46,7 +45,7 @@ export function listenForVerifyRequired(): void {
     const holder = { token, email: ACCT.email }
     setPendingVerify(holder)
     openAuthGate('authVerify')
-    withGate((gate) => gate.openVerify(holder.email, undefined, holder))
+    withGate((gate) => void gate.resumeVerify(holder.email, holder))
   })
 }
 

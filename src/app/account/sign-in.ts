@@ -10,7 +10,7 @@ import { watchIdentity } from '@/util/identity'
 import { asText } from '@/util/read'
 import { authOnSession } from './session'
 import { ACCT, beginTransition, setPendingVerify } from './state'
-import { openVerify } from './verify'
+import { openVerify, openVerifyWithNewCode } from './verify'
 
 export type FormMode = typeof ACCT.mode
 
@@ -98,5 +98,6 @@ async function enterWith(
   const account = { email, verified }
   const committed = await authOnSession(token, { account, keepGate: asksForCode, stillWanted })
   if (!committed) return t('err.not_connected_send')
-  if (asksForCode) openVerify(email, j.emailSent)
+  if (mode === 'login' && !verified && j.emailSent === undefined) void openVerifyWithNewCode(email)
+  else if (asksForCode) openVerify(email, j.emailSent)
 }

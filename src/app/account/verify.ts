@@ -1,8 +1,9 @@
 /** The gate's verify view: the code from the mail, for a signed-in account or for a verify-only token. */
 
-import { t } from '@/i18n'
+import { type MessageKey, t } from '@/i18n'
 import { type AuthReply, authPost, authPostAs } from '@/net/auth-api'
 import { authErr } from '@/net/auth-err'
+import { requestCode } from '@/ui/auth-actions'
 import { authMsg, authView, openAuthGate } from '@/ui/auth-gate'
 import { authViews } from '@/ui/auth-views'
 import { showVerifyExit } from '@/ui/verify-exit'
@@ -11,7 +12,7 @@ import { watchIdentity } from '@/util/identity'
 import { armPending } from '@/util/pending'
 import { asText } from '@/util/read'
 import { enforceLoginGate } from './login-gate'
-import { authOnSession } from './session'
+import { authOnSession, refreshAccount } from './session'
 import { type FormMode, openEmptyForm } from './sign-in'
 import { ACCT, deps, pendingVerify, setAccount, setPendingVerify, type VerifyOnly } from './state'
 
@@ -20,13 +21,33 @@ const DONE_SHOWN_MS = 900
 
 /** `emailSent` as the service gave it: only false means that the mail did not go out. */
 export function openVerify(email: string, emailSent?: unknown, holder: VerifyOnly | null = null): void {
-  const { sub, code } = authViews().verify
+  const { code } = authViews().verify
   hold(holder)
   openAuthGate('authVerify')
   const notSent = showVerifyExit(emailSent, useOtherEmail)
-  sub.textContent = t(notSent ? 'auth.verify.notsent' : 'auth.verify.sub', { email })
+  describe(notSent ? 'auth.verify.notsent' : 'auth.verify.sub', email)
   code.value = ''
   code.focus()
+}
+
+/** Sends no code: a new one would void the one that the user may already have. */
+export async function resumeVerify(email: string, holder: VerifyOnly | null = null): Promise<void> {
+  openVerify(email, undefined, holder)
+  describe('auth.verify.latest', email)
+  if (!holder && (await isVerifiedByNow())) welcome()
+}
+
+/** For a sign-in that brought no code with it: the one from the sign-up has expired long ago. */
+export async function openVerifyWithNewCode(email: string): Promise<void> {
+  openVerify(email)
+  describe('auth.working')
+  const samePerson = watchIdentity()
+  const reply = await requestCode()
+  if (!samePerson() || authView !== 'authVerify') return
+  // 429: one went out a moment ago, and stays valid.
+  const sent = reply?.status === 429 || (reply?.j.ok === true && reply.j.emailSent !== false)
+  showVerifyExit(reply?.j.emailSent)
+  describe(sent ? 'auth.verify.sub' : 'auth.verify.notsent', email)
 }
 
 export async function doVerify(): Promise<void> {
@@ -66,6 +87,9 @@ async function showOutcome(reply: AuthReply | null, holder: VerifyOnly | null): 
   if (!reply) return authMsg(t('auth.err.network'), 'err')
   const { status, j } = reply
   if (!j.ok || !j.verified) {
+    const samePerson = watchIdentity()
+    if (!holder && (await isVerifiedByNow())) return welcome()
+    if (!samePerson()) return
     authMsg(authErr(status === 429 ? 'rate' : asText(j.error) || 'bad_code', j), 'err')
     // After an expired code the service sends a new one at once, and that mail can fail too.
     if (j.emailSent === false) showVerifyExit(false)
@@ -80,9 +104,23 @@ async function showOutcome(reply: AuthReply | null, holder: VerifyOnly | null): 
   } else {
     setAccount(account)
   }
+  welcome()
+}
+
+/** A code that was used on another device is refused on this one. */
+async function isVerifiedByNow(): Promise<boolean> {
+  return (await refreshAccount()) && ACCT.verified === true
+}
+
+function welcome(): void {
+  if (authView !== 'authVerify') return
   authMsg(t('auth.verify.done'), 'ok')
   // Whoever did not wait may be signing in to another account by now.
   armPending('verified', DONE_SHOWN_MS, () => authView === 'authVerify' && enterApp())
+}
+
+function describe(key: MessageKey, email = ''): void {
+  authViews().verify.sub.textContent = t(key, { email })
 }
 
 /** A verify-only token opens nothing, so it has no "later"; its way out is another account. */

@@ -217,6 +217,14 @@ export default {
     es: 'Hemos enviado un código a {email}. Introdúcelo abajo (válido 15 min).',
     ar: 'أرسلنا رمزًا إلى \u2068{email}\u2069. أدخله أدناه (صالح لمدة 15 دقيقة).',
   },
+  'auth.verify.latest': {
+    zh: '请输入发送到 {email} 的最新验证码。验证码 15 分钟内有效，过期可以重发。',
+    en: 'Enter the latest code from your mail at {email}. Codes are valid for 15 min; you can have a new one sent.',
+    ko: '{email} 주소로 받은 최신 인증 코드를 입력하세요. 코드는 15분간 유효하며, 다시 받을 수 있어요.',
+    ru: 'Введите последний код из письма на {email}. Код действует 15 минут; можно отправить новый.',
+    es: 'Introduce el último código recibido en {email}. Vale 15 min; puedes pedir otro.',
+    ar: 'أدخل أحدث رمز وصلك على \u2068{email}\u2069. الرمز صالح لمدة 15 دقيقة، ويمكنك طلب رمز جديد.',
+  },
   'auth.verify.notsent': {
     zh: '验证码没能发送到 {email}。',
     en: "Couldn't send the code to {email}.",
