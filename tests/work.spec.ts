@@ -143,7 +143,8 @@ test.for([
   await cloud.skip(10_000)
   await phone.bubble('Line 59 of').waitFor()
   await expect.poll(() => textsOf(phone, '.als')).toEqual([])
-  expect([await place(), await textsOf(phone, '#jumpbtm')]).toEqual([before, [reader.news]])
+  await expect.poll(() => textsOf(phone, '#jumpbtm')).toEqual([reader.news])
+  expect(await place()).toEqual(before)
 })
 
 test('a question is answered on one device, and gone on the other', async ({ cloud, phone, desktop }) => {

@@ -37,7 +37,7 @@ const books = new Map<string, Book>()
 const el = h('div', { class: 'als' })
 const paragraphs = new Map<Segment, { el: HTMLElement; text: string }>()
 
-/** Words whose message is about to land. Until then they stay, so that the log does not shrink under a reader. */
+/** Words whose message is about to land below somebody who reads. Until then they stay, so that the log does not shrink. */
 interface HandOver {
   /** The newest message before it. */
   before: Element | undefined
@@ -125,13 +125,15 @@ function giveWay(agentId: string, retire: (book: Book) => boolean): void {
   if (!book) return
   sweep(book, jobOf(agentId), Date.now())
   if (!retire(book) || agentId !== agentIdOf(activeBrain)) return
-  if (paragraphs.size > 0) beginHandOver()
+  if (scrollState().up && paragraphs.size > 0) beginHandOver()
+  else syncAgentLiveSay()
+  inNextFrame(() => skipEntrance)
 }
 
 function beginHandOver(): void {
   if (handOver) return
   const { top } = logEl.getBoundingClientRect()
-  const isReading = scrollState().up && el.getBoundingClientRect().top < top
+  const isReading = el.getBoundingClientRect().top < top
   const paragraph = isReading && [...el.children].find((words) => words.getBoundingClientRect().bottom > top)
   handOver = { before: newestMessage(), read: paragraph ? { paragraph, top: topInLog(paragraph) } : undefined }
   if (hasSeen(el)) expectSeen()
@@ -144,8 +146,7 @@ function endHandOver(): void {
   if (!handOver) return
   const { before, read } = handOver
   handOver = undefined
-  // Its entrance would also shift it while it is measured.
-  newestMessage()?.classList.add('ew-noenter')
+  skipEntrance()
   if (read) placeScroll(syncAgentLiveSay, restorePlace)
   else syncAgentLiveSay()
 
@@ -155,6 +156,11 @@ function endHandOver(): void {
     const drift = now ? topInLog(now) - (read?.top ?? 0) : 0
     if (Math.abs(drift) >= 1) logEl.scrollTop += drift
   }
+}
+
+/** The words were there already: a message that fades in would flicker, and stand lower while it is measured. */
+function skipEntrance(): void {
+  newestMessage()?.classList.add('ew-noenter')
 }
 
 function newestMessage(): Element | undefined {
