@@ -65,6 +65,37 @@ test('a key is too short, refused, and then taken', async ({ phone, desktop, clo
   expect(cloud.me.byoKey).toEqual({ set: false, saved: ['claude'] })
 })
 
+test('after the included quota, a saved key is used again without typing it', async ({ phone, cloud }) => {
+  saveKeys(cloud)
+  const { page } = phone
+  await openForm(phone)
+  await page.click('#brainfree')
+  await expect.poll(() => cloud.me.byoKey.set).toBe(false)
+  await page.click('#brainbyo')
+  await textOf(phone, '#brainprov').toContain('Claude · saved')
+  await page.click('#brainkeysave')
+  await textOf(phone, '#brainbyostatus').toContain('connected — your key from here on')
+  expect(cloud.me.byoKey).toMatchObject({ set: true, provider: 'claude' })
+})
+
+test('a new key that a dead line took arrives over the next one, and only then counts as connected', async ({
+  phone,
+  cloud,
+}) => {
+  saveKeys(cloud)
+  await openForm(phone)
+  const comeBack = cloud.faults.refuse()
+  cloud.faults.halfOpen()
+  await connect(phone, 'sk-ant-0123456789-next')
+  await phone.page.locator('#condot:not(.connected)').waitFor({ state: 'attached' })
+  await textOf(phone, '#brainbyostatus').toContain(SENT)
+  await phone.page.click('#brainkeysave')
+  comeBack()
+  await expect.poll(() => cloud.me.keyMasks.claude).toBe('…next')
+  await textOf(phone, '#brainbyostatus').toContain('connected — your key from here on')
+  expect(await tracesOf(phone, ['0123456789'])).toEqual([])
+})
+
 test('the chip: never answered, refused, and confirmed', async ({ device, cloud }) => {
   saveKeys(cloud)
   const phone = await device({ fakeClock: true })

@@ -350,7 +350,7 @@ test('presence names the open thread, and only when something changed', async ()
 })
 
 describe('own keys', () => {
-  test('a waiting key is not displaced, and goes out once, to a line that is accepted', async () => {
+  test('a waiting key is not displaced, and goes out until an accepted line has delivered it', async () => {
     ws.sendByoKeyOnce({ key: 'sk-1', provider: 'p' })
     void ws.connect()
     const refused = await socketAfter()
@@ -358,7 +358,18 @@ describe('own keys', () => {
     refused.hangUp()
     expect(refused.framesOf('byo_key')).toEqual([])
     expect([ws.sendByoSwitchOnce({ provider: 'q' }), ws.sendByoForget('p')]).toEqual([false, false])
-    expect((await openLine()).framesOf('byo_key')).toEqual([{ type: 'byo_key', key: 'sk-1', provider: 'p' }])
+    const key = { type: 'byo_key', key: 'sk-1', provider: 'p' }
+    expect((await openLine()).framesOf('byo_key')).toEqual([key])
+    const sound = await openLine()
+    expect(sound.framesOf('byo_key')).toEqual([key])
+    sound.say({ type: 'pong' })
+    expect((await openLine()).framesOf('byo_key')).toEqual([])
+  })
+
+  test('a key that was lost does not come back after the choice of the included quota', async () => {
+    await openLine()
+    ws.sendByoKeyOnce({ key: 'sk-1', provider: 'p' })
+    ws.sendByoClearOnce()
     expect((await openLine()).framesOf('byo_key')).toEqual([])
   })
 

@@ -13,6 +13,7 @@
 export { deviceId, deviceTz } from './presence'
 export { noteUserSpoke } from './resume'
 export {
+  byoKeyArrives,
   byoKeyWaits,
   clearPendingByo,
   onPresenceChange,

@@ -4,7 +4,7 @@ import { t } from '@/i18n'
 import { activeBrain } from '@/net/active-brain'
 import { getBackend, saveBackend } from '@/net/backend'
 import { connAccepted, thisConn } from '@/net/conn-epoch'
-import { sendByoClearOnce, sendByoKeyOnce, sendByoSwitchOnce } from '@/net/ws'
+import { byoKeyArrives, sendByoClearOnce, sendByoKeyOnce, sendByoSwitchOnce } from '@/net/ws'
 import {
   type ByoLine,
   type ByoPhase,
@@ -41,7 +41,7 @@ const INCLUDED_TOAST_MS = 4500
 const CLEAR_WAIT_MS = 10_000
 
 let changed = () => {}
-/** The connection that took what awaits its receipt; none while there was no line. */
+/** The connection that took the switch that awaits its receipt; none while there was no line. */
 let takenBy: object | undefined
 export let byo: Readonly<ByoState> = AT_REST
 
@@ -66,6 +66,7 @@ export async function connectKey(key: string, choice: Choice): Promise<boolean> 
   if (!(await chooseBackend(config))) return false
   callOffForget(choice.provider)
   sendByoKeyOnce({ key, provider: config.provider, model: config.model })
+  takenBy = undefined
   awaitReceipt(choice)
   toast(t('brain.now_byo'), CONNECTED_TOAST_MS)
   return true
@@ -75,6 +76,7 @@ export async function connectKey(key: string, choice: Choice): Promise<boolean> 
 export function byoSwitchTo(choice: Choice): boolean {
   if (!canSwitchNow(getByoKey(), choice.provider) || !sendByoSwitchOnce(choice)) return false
   store(choice)
+  takenBy = connAccepted() ? thisConn() : undefined
   awaitReceipt(choice)
   return true
 }
@@ -93,7 +95,8 @@ export async function useIncludedQuota(): Promise<boolean> {
 export function followByoKey(): void {
   const byoKey = getByoKey()
   const set = cloudKeySet(byoKey)
-  if (byo.phase === 'sending' && (receiptLanded(byoKey, byo.sent) || !isStillComing(byo.sent))) {
+  const mayHaveCome = byo.phase === 'sending' && !byoKeyArrives()
+  if (mayHaveCome && (receiptLanded(byoKey, byo.sent) || !isStillComing(byo.sent))) {
     update({ phase: '', sent: undefined })
   }
   if (byo.clearing && set === false) update({ clearing: false })
@@ -130,7 +133,6 @@ export function statusLine(): ByoLine {
 }
 
 function awaitReceipt(sent: Choice): void {
-  takenBy = connAccepted() ? thisConn() : undefined
   update({ ...AT_REST, phase: 'sending', sent })
 }
 

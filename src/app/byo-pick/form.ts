@@ -1,7 +1,8 @@
 /** Provider, model and key. The key lives in its field until it is handed over, and nowhere else. */
 
 import { t } from '@/i18n'
-import { type Choice, provHint } from '@/ui/byo-connect'
+import { byoKeyArrives } from '@/net/ws'
+import { type Choice, canSwitchNow, provHint } from '@/ui/byo-connect'
 import { createByoForget } from '@/ui/byo-forget'
 import { lineEl, showLine } from '@/ui/byo-line'
 import { eraseField, h, isEnter, setText } from '@/ui/dom'
@@ -137,6 +138,12 @@ export function createForm() {
 
   async function connect(): Promise<void> {
     const typed = key.value.trim()
+    if (!typed && byoKeyArrives()) return
+    if (!typed && canSwitchNow(getByoKey(), provider.el.value)) {
+      if (chosen().model) byoSwitchTo(chosen())
+      else custom.focus()
+      return
+    }
     if (typed.length < KEY_MIN_CHARS) return setError(t('byo.badkey'))
     if (!provider.el.value || !(await connectKey(typed, chosen()))) return
     erase()

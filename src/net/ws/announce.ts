@@ -6,6 +6,7 @@ import type { ThreadId, Up } from '@/wire/types'
 import { getBackend, saveBackend } from '../backend'
 import { deviceId, deviceTz, isForeground } from '../presence'
 import { isOpen, line } from './line'
+import { askBehind, probeAlive } from './liveness'
 import { wsSend } from './send'
 
 interface ProviderChoice {
@@ -19,6 +20,8 @@ let onPresence = () => {}
 let screenWatch: MutationObserver | undefined
 /** The next own-key frame. It may hold a provider key, so it lives in memory only. */
 let pendingByo: Up<'byo_key'> | null = null
+/** The provider key that a line took, until there is a sign that the cloud has it. */
+let keyUnderWay: Up<'byo_key'> | null = null
 
 /** The first frames of every connection. */
 export function greet(): void {
@@ -59,6 +62,7 @@ export function sendByoKeyOnce({ key, provider, model }: ProviderChoice & { key?
 
 /** Back to the service's own models. */
 export function sendByoClearOnce(): void {
+  keyUnderWay = null
   sendOnce({ type: FRAME.BYO_KEY, key: '', intent: 'clear' })
 }
 
@@ -78,8 +82,13 @@ export function byoKeyWaits(): boolean {
   return Boolean(pendingByo?.key)
 }
 
+/** What the cloud says of keys may still be about the one before. */
+export function byoKeyArrives(): boolean {
+  return byoKeyWaits() || keyUnderWay !== null
+}
+
 export function clearPendingByo(): void {
-  pendingByo = null
+  pendingByo = keyUnderWay = null
 }
 
 function syncPresence(): void {
@@ -101,8 +110,27 @@ function sendOnce(frame: Up<'byo_key'> | null): void {
 
 function flushPendingByo(): void {
   if (!pendingByo || !isOpen() || !line.accepted) return
-  wsSend(pendingByo)
+  const frame = pendingByo
   pendingByo = null
+  wsSend(frame)
+  if (frame.key) followKey(frame)
+}
+
+/** A dead line takes a frame as well. The key then goes out again: its field is empty by now. */
+function followKey(frame: Up<'byo_key'>): void {
+  const isLast = () => keyUnderWay === frame
+  keyUnderWay = frame
+  askBehind(
+    () => {
+      if (isLast()) keyUnderWay = null
+    },
+    () => {
+      if (!isLast()) return
+      keyUnderWay = null
+      pendingByo ??= frame
+    },
+  )
+  probeAlive()
 }
 
 /** Older versions kept the provider key on the device. */
