@@ -211,6 +211,21 @@ test('the stuck agent is signed in from the phone, after a refusal and a silence
   await phone.page.locator('#loginstrip').waitFor({ state: 'hidden' })
 })
 
+test('a failed sign-in is no longer reported once the engine was signed in at the computer itself', async ({
+  phone,
+  cloud,
+}) => {
+  await phone.open('agent:otto')
+  cloud.faults.lose('set_computer_agent')
+  await phone.page.getByRole('button', { name: 'Sign in again' }).click()
+  await textOf(phone, '#loginstrip').toContain('Asking “Office”')
+  const outcome = { action: 'login', agentKind: 'codex', ok: false, note: 'login_timeout' }
+  cloud.faults.send({ type: 'set_computer_agent_result', ...outcome })
+  await textOf(phone, '#loginstrip').toContain('No one clicked “Authorize”')
+  cloud.changeAgent('otto', { loginTrouble: undefined })
+  await phone.page.locator('#loginstrip').waitFor({ state: 'hidden' })
+})
+
 test('figures that no dashboard renews: the bar dims them, the ring drops them', async ({ device, cloud }) => {
   const phone = await device({ fakeClock: true })
   const { page } = phone

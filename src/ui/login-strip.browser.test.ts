@@ -92,6 +92,36 @@ test('silence ends every wait, a late answer still counts, and no other engine s
   expect([phase(), engineLoginState(other).locked]).toEqual(['timeout', false])
 })
 
+test('a failure is over once the engine works again, and does not return with the next trouble', async () => {
+  await press()
+  result({ note: 'login_timeout', ok: false })
+  checkAccount(true)
+  row = { ...OTTO, loginTrouble: undefined, online: false }
+  checkAccount(true)
+  expect(phase()).toBe('timeout')
+  row = { ...row, online: true }
+  checkAccount(true)
+  expect(byId('loginstrip').hidden).toBe(true)
+  row = OTTO
+  renderLoginStrip()
+  expect(byId('loginstrip').textContent).toContain('needs you to sign in again')
+
+  await press()
+  row = { ...OTTO, loginTrouble: undefined }
+  result({ note: 'login_timeout', ok: false })
+  expect(phase()).toBeUndefined()
+})
+
+test('the failed switch of an engine that works is told, and passes', async () => {
+  row = { ...OTTO, loginTrouble: undefined }
+  startEngineLogin(() => row)
+  result({ note: 'login_timeout', ok: false })
+  checkAccount(true)
+  expect(phase()).toBe('timeout')
+  await vi.advanceTimersByTimeAsync(120_000)
+  expect(phase()).toBeUndefined()
+})
+
 test("the cloud's refusal is claimed only while the request is out; a line that is down is said so", async () => {
   expect(onLoginCloudError('not ours')).toBe(false)
   await press()

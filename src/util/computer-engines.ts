@@ -29,6 +29,7 @@ export function computerEngines(computer: RosterComputer): InstalledEngine[] {
       agentKind,
       agentVersion: sources.map((source) => source?.agentVersion?.trim()).find(Boolean) ?? '',
       loggedIn: detected?.loggedIn,
+      loginTrouble: running.find((agent) => agent.loginTrouble)?.loginTrouble,
       account: email ? { email } : undefined,
       quota,
     }

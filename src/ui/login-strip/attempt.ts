@@ -45,7 +45,7 @@ const NOTE_PHASE = table<Phase>({
   login_unsupported: 'old',
 })
 
-/** How long a phase lasts without news, and what follows it; nothing ends the attempt. */
+/** How long a phase lasts without news, and what follows it; nothing ends the attempt. Failures are not in it. */
 const EXPIRY: Partial<Record<Phase, [ms: number, next?: Phase]>> = {
   sending: [45_000, 'noreply'],
   // The connector closes its page after five minutes. Should its word be lost, the other engines stay locked for ever.
@@ -56,6 +56,9 @@ const EXPIRY: Partial<Record<Phase, [ms: number, next?: Phase]>> = {
   same: [20_000],
   now: [20_000],
 }
+
+/** Of an engine that worked all along, so that nothing else will tell when the failure is old. */
+const SWITCH_FAILURE_MS = 120_000
 
 const UNDER_WAY: Phase[] = ['sending', 'opened', 'verify']
 const REFUSAL_MAX_CHARS = 240
@@ -135,6 +138,7 @@ export function onLoginCloudError(message = ''): boolean {
  * may have been on its way. Its age is used, not its time, so that no two clocks are compared.
  */
 export function checkAccount(freshDashboard: boolean): void {
+  if (attempt && isOutdated(attempt)) setPhase(undefined)
   if (attempt?.phase !== 'verify') return
   const { account, quota } = attempt.getRow() ?? {}
   if (!account) return
@@ -146,10 +150,17 @@ export function checkAccount(freshDashboard: boolean): void {
 
 onWipe('re-login strip', () => setPhase(undefined))
 
+/** A failure to sign in, of an engine that was signed in by other means. */
+function isOutdated({ phase, target, getRow }: LoginAttempt): boolean {
+  const row = getRow()
+  return !EXPIRY[phase] && !!target.loginTrouble && !!row?.online && !row.loginTrouble
+}
+
 function setPhase(phase: Phase | undefined, detail?: string): void {
   if (attempt && phase) Object.assign(attempt, { phase, detail })
-  else attempt = undefined
-  const expiry = phase && EXPIRY[phase]
+  if (!attempt || !phase || isOutdated(attempt)) attempt = undefined
+  const lasting: [ms: number] | undefined = attempt?.target.loginTrouble ? undefined : [SWITCH_FAILURE_MS]
+  const expiry = attempt && (EXPIRY[attempt.phase] ?? lasting)
   if (expiry) armPending(TIMER_KEY, expiry[0], () => setPhase(expiry[1]))
   else clearPending(TIMER_KEY)
   for (const redraw of watchers) redraw()
