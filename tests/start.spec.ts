@@ -104,6 +104,22 @@ test('a page whose script the next release has replaced takes that one, and mean
   await phone.connected()
 })
 
+test('an app that runs is never started again, even where nobody was told that its script has come', async ({
+  device,
+}) => {
+  const phone = await device({ path: null, fakeClock: true })
+  const { page } = phone
+  await page.addInitScript(() => {
+    document.addEventListener('load', (event) => event.stopImmediatePropagation(), true)
+  })
+  await phone.visit('/')
+  await phone.connected()
+  const asked: string[] = []
+  page.on('request', (request) => asked.push(new URL(request.url()).pathname))
+  await page.clock.runFor(60_000)
+  expect([await page.getByText('Still loading…').count(), asked]).toEqual([0, expect.not.arrayContaining(['/'])])
+})
+
 test('before the app is here, a notification still leads to its thread', async ({ device }) => {
   const phone = await device({ path: null, input: 'voice' })
   const { page } = phone

@@ -46,11 +46,11 @@ export function watchFiles(): void {
 export function watchStart(): void {
   setTimeout(() => {
     const line = document.getElementById('cosmos-home-state')
-    if (appCame || !line) return
+    if (isHere() || !line) return
     line.textContent = STILL_LOADING[document.documentElement.lang] ?? ''
     line.classList.add('on')
   }, SAY_SO_MS)
-  setTimeout(() => appCame || void startAgain(), PATIENCE_MS)
+  setTimeout(() => isHere() || void startAgain(), PATIENCE_MS)
 }
 
 function onFile(file: EventTarget | null, came: boolean): void {
@@ -62,6 +62,11 @@ function onFile(file: EventTarget | null, came: boolean): void {
   else if (!came && (file instanceof HTMLScriptElement || isSheet(file))) void askAgain(file)
 }
 
+/** An app that runs is left alone, whatever the browser has told of its script. */
+function isHere(): boolean {
+  return appCame || window.ewAppVer !== undefined
+}
+
 function isSheet(file: EventTarget | null): file is HTMLLinkElement {
   return file instanceof HTMLLinkElement && file.rel === 'stylesheet'
 }
@@ -70,9 +75,9 @@ async function startAgain(): Promise<void> {
   if (startingAgain) return
   startingAgain = true
   do await pause()
-  while (!appCame && !(await canStart()))
+  while (!isHere() && !(await canStart()))
   while (Date.now() - typedAt < TYPING_MS) await sleep(TYPING_MS)
-  if (appCame) return
+  if (isHere()) return
   session.set(STARTS_KEY, String(Number(session.get(STARTS_KEY)) + 1))
   location.reload()
 }
