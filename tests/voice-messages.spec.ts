@@ -81,7 +81,8 @@ test('without a line a message is not called expired, and plays once there is on
   const notices = await watchNotices(phone)
   await phone.open('assistant')
   said(cloud, 'Still there.', level(0.2, 300))
-  await bar(phone, 'Still there.').waitFor()
+  said(cloud, 'And this.', level(0.3, 300))
+  await bar(phone, 'And this.').waitFor()
   await phone.setOffline(true)
   await bar(phone, 'Still there.').click()
   await expect
@@ -95,9 +96,15 @@ test('without a line a message is not called expired, and plays once there is on
     expect.not.stringContaining('expired'),
   ])
 
+  // Nobody has asked for the next one alone.
+  expect(await phone.page.locator('.voice[aria-busy]').count()).toBe(0)
+
   await phone.setOffline(false)
   await bar(phone, 'Still there.').click()
-  await expect.poll(ear.heard).toEqual([[0.2, 300]])
+  await expect.poll(ear.heard).toEqual([
+    [0.2, 300],
+    [0.3, 300],
+  ])
 })
 
 test('a second tap ends the chain; a drag seeks; the keyboard plays and stops', async ({ cloud, phone, ear }) => {

@@ -35,6 +35,8 @@ async function playFrom(from: VoiceBubble): Promise<boolean> {
   while (next) {
     tried.add(next)
     if (!(await next.playFull(next === from))) return false
+    // It said why it stays silent. Nothing else may then begin by itself once there is a line.
+    if (from.isUnread()) return true
     const all = ccBubbles()
     next = all.slice(all.indexOf(from) + 1).find((one) => one.isUnread() && !one.live?.streaming() && !tried.has(one))
   }
