@@ -329,6 +329,27 @@ test.for([
   },
 )
 
+test('a call ends when the thread in which the user has last spoken falls silent, not another', async ({
+  shell,
+  cloud,
+}) => {
+  const phone = await shell(ios)
+  await phone.open('assistant')
+  await phone.startCall()
+  await phone.open('agent:nova')
+  await phone.page.evaluate(() => window.__shell.say())
+  await phone.page.locator('#log .bubble.me').waitFor()
+  const fallSilent = async (thread: string) => {
+    cloud.change((me) => me.mutedThreads.add(thread))
+    await phone.open(thread)
+    await phone.page.locator('#speaktoggle[aria-pressed="false"]').waitFor({ state: 'attached' })
+  }
+  await fallSilent('assistant')
+  await phone.shows({ running: true })
+  await fallSilent('agent:nova')
+  await phone.shows({ running: false })
+})
+
 test('a line that waits when a call begins goes before what is said in it', async ({ shell, cloud }) => {
   cloud.script(() => {})
   cloud.hear('no, keep it')

@@ -7,6 +7,7 @@ import type { MsgFate } from '@/ui/msg-fate'
 import { endThinking } from '@/ui/thinkline'
 import type { HistEntry } from '@/util/hist-entry'
 import type { Down, ThreadId } from '@/wire/types'
+import { nativeCallRunning, setCallThread } from '../call-state'
 import { showThreadStatus } from '../head-status'
 import { addLive, hist } from '../thread'
 import { messages, pendingUserVoice, removeVoice, settleVoiceSend, type VoiceMessage } from './messages'
@@ -33,6 +34,8 @@ export function onTranscript(frame: Down<'stt'>, MF: Pick<MsgFate, 'track'>): vo
     quote: message?.quote,
   }
   if (durSec > 0) entry.durSec = durSec
+  // Of what the shell's call has heard, the page learns here.
+  if (nativeCallRunning) setCallThread(brain)
   if (url && durSec > 0) recVoiceDur(url, durSec)
 
   const stays = message && !known && durSec - (message.durSec ?? 0) <= SAME_RECORDING_SEC
