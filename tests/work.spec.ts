@@ -111,8 +111,8 @@ test('a reader who scrolled up stays where they are while an agent works below',
 })
 
 test.for([
-  { how: 'asked', readTo: 59, news: '0' },
-  { how: 'by itself', readTo: 50, news: '1' },
+  { how: 'asked', unread: 0, news: '0' },
+  { how: 'by itself', unread: 80, news: '1' },
 ])('who reads what an agent writes ($how) keeps their line when it is complete', async (reader, { cloud, phone }) => {
   const { page } = phone
   cloud.freeze()
@@ -120,19 +120,21 @@ test.for([
   for (let n = 1; n <= 20; n++) cloud.say('agent:atlas', { text: `Message ${n}.`, ts: early + n })
   await watch(cloud, phone, 'agent:atlas')
   const lines = Array.from({ length: 60 }, (_, n) => `Line ${n} of the report tells what was found there.`)
+  const report = lines.join('\n\n')
+  const words = report.split(' ').length
   const write: Script = async (turn) => {
     turn.use({ name: 'Bash', label: 'Running ls', input: { cmd: 'ls' } })
-    await turn.narrate(lines.slice(0, reader.readTo + 1).join('\n\n'), 6000)
+    await turn.narrate(report, 10 * words)
     await turn.pause(1000)
-    await turn.narrate(lines.slice(reader.readTo + 1).join('\n\n'), 6000)
-    turn.say(lines.join('\n\n'))
+    turn.say(report)
   }
   if (reader.how === 'asked') {
     cloud.script(write)
     await ask(cloud, phone, 'Report')
   } else cloud.chore('agent:atlas', 'Report', write)
-  await cloud.skip(6500)
-  await page.locator('.als', { hasText: `Line ${reader.readTo} of the report tells what was found there.` }).waitFor()
+  const read = report.split(' ', words - reader.unread)
+  await cloud.skip(10 * read.length)
+  await expect.poll(() => textsOf(phone, '.als')).toEqual([read.join(' ').replaceAll('\n', '')])
   await page.locator('.als').evaluate((words) => words.scrollIntoView({ block: 'end' }))
   await page.locator('#log').evaluate((log) => log.scrollBy(0, -1500))
   await page.locator('#jumpbtm.show').waitFor()

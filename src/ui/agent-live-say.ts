@@ -136,7 +136,8 @@ function beginHandOver(): void {
   const isReading = el.getBoundingClientRect().top < top
   const paragraph = isReading && [...el.children].find((words) => words.getBoundingClientRect().bottom > top)
   handOver = { before: newestMessage(), read: paragraph ? { paragraph, top: topInLog(paragraph) } : undefined }
-  if (hasSeen(el)) expectSeen()
+  const isWhole = [...paragraphs].every(([segment, { text }]) => text === segment.text)
+  if (isWhole && hasSeen(el)) expectSeen()
   // News is drawn in the next frame at the latest, unless there is nothing to draw.
   inNextFrame(() => () => inNextFrame(() => endHandOver))
 }

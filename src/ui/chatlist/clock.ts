@@ -2,7 +2,6 @@
 
 import { serverNow } from '@/util/server-clock'
 import { runText } from '../agent-row-state'
-import { setText } from '../dom'
 
 const TICK_MS = 1000
 
@@ -34,6 +33,12 @@ export function watchClocks(list: HTMLElement): () => void {
 
   function tick(): void {
     const now = serverNow()
-    for (const clock of clocks) setText(clock, runText(Number(clock.dataset.since), now))
+    for (const clock of clocks) {
+      const text = runText(Number(clock.dataset.since), now)
+      const words = clock.firstChild
+      // A browser's translator puts elements in the place of the text.
+      if (words instanceof Text) words.data = text
+      else clock.textContent = text
+    }
   }
 }
