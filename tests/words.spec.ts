@@ -14,6 +14,13 @@ const openByNotification = ({ page }: Pick<Device, 'page'>, thread: string) =>
     const data = { type: 'ew_open', url: `/?b=${thread}` }
     navigator.serviceWorker.dispatchEvent(new MessageEvent('message', { data }))
   }, thread)
+/** As when memory runs out: the page hears nothing of it. */
+async function crash({ page, context }: Device): Promise<void> {
+  const devTools = await context.newCDPSession(page)
+  const crashed = page.waitForEvent('crash')
+  devTools.send('Page.crash').catch(() => {})
+  await crashed
+}
 const isOffline = ({ page }: Device) => page.locator('#condot.connecting').waitFor({ state: 'attached' })
 
 test('an edit that has changed nothing ends when its thread or the chat is left', async ({ cloud, phone }) => {
@@ -357,6 +364,51 @@ test('a draft outlives its tab beside one that stays, which keeps its own', asyn
   const last = await phone.newTab('/')
   await last.connected()
   expect([await draft(last), await draft(phone)]).toEqual(['', 'from the first'])
+})
+
+test('a draft outlives a crash, in its thread, and does not come back once it was sent or deleted', async ({
+  cloud,
+  phone,
+  expectedErrors,
+}) => {
+  expectedErrors.push(/The tab crashed/)
+  echo(cloud)
+  const nextTab = async () => {
+    const tab = await phone.newTab('/')
+    await tab.connected()
+    return tab
+  }
+  const other = await nextTab()
+  await phone.open('agent:atlas')
+  await phone.composer.fill('for atlas')
+  await other.open('assistant')
+  await other.composer.fill('from the other')
+  const kept = () => other.stored('ew_draft')
+  await expect.poll(kept).toContain('for atlas')
+  await expect.poll(kept).toContain('from the other')
+  const ofOther = await other.page.evaluate(() => ({ ...sessionStorage }))
+  await crash(phone)
+
+  const next = await nextTab()
+  await next.open('agent:atlas')
+  await expect.poll(() => draft(next)).toBe('for atlas')
+  // A browser duplicates a tab with all that this has stored.
+  const copy = await phone.newTab('/privacy.html')
+  await copy.page.evaluate((stored) => Object.assign(sessionStorage, stored), ofOther)
+  await copy.visit()
+  await copy.connected()
+  expect([await draft(copy), await draft(other)]).toEqual(['', 'from the other'])
+
+  await next.composer.press('Enter')
+  await next.bubble('re: for atlas').waitFor()
+  await other.composer.fill('')
+  await Promise.all([crash(next), crash(other)])
+  const last = await nextTab()
+  await last.open('agent:atlas')
+  expect(await draft(last)).toBe('')
+  await last.open('assistant')
+  expect([await draft(last), await last.stored('ew_draft')]).toEqual(['', null])
+  expect(cloud.texts('agent:atlas').filter((text) => text === 'for atlas')).toHaveLength(1)
 })
 
 test('three threads at once: each has in the end what was meant for it, once, and nothing else', async ({

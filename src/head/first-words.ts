@@ -90,10 +90,11 @@ function openField(person: string): void {
   /** Where the app keeps the drafts of a page that it leaves. */
   function keepDraft(): void {
     if (!field.value) return
-    const [owner, drafts, edits] = asList(session.getJson('ew_draft'))
-    const kept = owner === person ? asRecord(drafts) : {}
+    const [owner, ...last] = asList(session.getJson('ew_draft'))
+    const [drafts, edits = [], tab = ''] = owner === person ? last : []
+    const kept = asRecord(drafts)
     const draft = [asText(kept[thread]), field.value].filter(Boolean).join('\n')
-    session.setJson('ew_draft', [person, { ...kept, [thread]: draft }, owner === person ? edits : []])
+    session.setJson('ew_draft', [person, { ...kept, [thread]: draft }, edits, tab])
   }
 
   function show(text: string): void {

@@ -2,7 +2,7 @@
 
 import { onWipe } from '@/util/wipe'
 import { bindField, setComposerText } from './composer/field'
-import { forgetHeldWords, forgetNextPage, keepForNextPage } from './composer/held'
+import { forgetHeldWords, keepForNextPage, keepOnceRested } from './composer/held'
 import { typeAnywhere } from './composer/type-anywhere'
 import { eraseField, isComposing, isSendKey } from './dom'
 
@@ -50,8 +50,9 @@ export function initComposer({ ta, sendBtn, onSend, onEscape, enterIsTaken }: Co
     if (!key.repeat) onSend()
   })
   typeAnywhere()
+  ta.addEventListener('input', keepOnceRested)
   addEventListener('pagehide', keepForNextPage)
-  document.addEventListener('visibilitychange', () => (document.hidden ? keepForNextPage() : forgetNextPage()))
+  document.addEventListener('visibilitychange', () => document.hidden && keepForNextPage())
 }
 
 /** Not every engine takes the focus away from a field that has gone, or that a dialog covers. */

@@ -44,6 +44,10 @@ interface Held {
 }
 
 const WORDS_KEY = 'ew_draft'
+/** A page may end without a word, as in a crash. What has rested in the field for this long is there again. */
+const REST_MS = 2000
+/** So much may be deleted without being forgotten at once. */
+const SLIP_CHARS = 8
 
 /** By thread. */
 const held = table<Held>()
@@ -53,6 +57,10 @@ let shown: ThreadId = 'assistant'
 let edit: Edit | undefined
 /** What an upload or an edit has taken along, until it is known to have left. */
 const lent = new Set<{ thread: ThreadId; text: string; line?: QueuedLine }>()
+/** Until then the last page's words are all that is kept. */
+let isTaken = false
+let restTimer = 0
+let keptLength = 0
 
 onThreadCleared(endLateEdit)
 
@@ -152,8 +160,8 @@ export function lendFromComposer(thread: ThreadId): LentWords {
     settle(sent) {
       // Another person is here.
       if (!lent.delete(loan)) return
-      if (!sent) returnToComposer(loan.text, thread)
-      if (document.hidden) keepForNextPage()
+      if (sent) keepForNextPage()
+      else returnToComposer(loan.text, thread)
     },
   }
 }
@@ -177,9 +185,19 @@ export function forgetHeldWords(): void {
   forgetNextPage()
 }
 
+/** At every key. What was sent or deleted is forgotten at once, and the rest is kept when it has rested. */
+export function keepOnceRested(): void {
+  const { length } = composerText()
+  if (length < keptLength && (length === 0 || length + SLIP_CHARS < keptLength)) keepForNextPage()
+  else restTimer ||= window.setTimeout(keepForNextPage, REST_MS)
+}
+
 /** An update reloads the page, and a phone drops the ones that it does not show. The next page has the words. */
 export function keepForNextPage(): void {
+  clearTimeout(restTimer)
+  restTimer = 0
   readField()
+  keptLength = composerText().length
   const words = table<string>()
   const edits: Edit[] = []
   const add = (thread: ThreadId, text: string) => {
@@ -194,37 +212,42 @@ export function keepForNextPage(): void {
     if (its.edit && changedWords(its.edit)) edits.push(its.edit)
   }
   add(activeBrain, typed)
-  forgetNextPage()
-  if (edits.length === 0 && !Object.values(words).some(Boolean)) return
+  const isEmpty = edits.length === 0 && !Object.values(words).some(Boolean)
+  if (isEmpty && !isTaken) return
   const kept = [tokenIdentity(backendToken()), words, edits]
-  session.setJson(WORDS_KEY, kept)
   // An app that the system has ended starts in a new tab.
-  changeShelf((shelf) => {
-    shelf[TAB_ID] = kept
+  const isShelved = changeShelf((shelf) => {
+    if (isEmpty) delete shelf[TAB_ID]
+    else shelf[TAB_ID] = kept
   })
+  session.setJson(WORDS_KEY, [...kept, isShelved && !isEmpty ? TAB_ID : ''])
 }
 
-export function forgetNextPage(): void {
+function forgetNextPage(): void {
+  clearTimeout(restTimer)
+  restTimer = keptLength = 0
   session.remove(WORDS_KEY)
   changeShelf((shelf) => delete shelf[TAB_ID])
 }
 
 /** Once it is settled who is here. `resume` gets the queued lines that were being edited. */
 export async function takeFromLastPage(resume: (line: QueuedLine) => void): Promise<void> {
-  const own = session.get(WORDS_KEY)
-  session.remove(WORDS_KEY)
-  const living = own ? [] : [TAB_ID, ...(await otherTabs())]
-  const found = own ? [parseJson(own)] : []
-  // A new tab inherits from all that have ended. What a reloaded page has kept is here a second time.
+  const own = asList(session.getJson(WORDS_KEY))
+  const ownTab = asText(own[3])
+  const living = [TAB_ID, ...(await otherTabs())]
+  const found = own.length > 0 && !ownTab ? [own] : []
+  // A new tab inherits from all that have ended. A duplicated one leaves the words to the first, and one that was
+  // brought back to whichever has inherited them.
   changeShelf((shelf) => {
     for (const [tab, kept] of Object.entries(shelf)) {
-      if (living.includes(tab) || (own && own !== JSON.stringify(kept))) continue
-      if (!own) found.push(kept)
+      if (living.includes(tab) || (own.length > 0 && tab !== ownTab)) continue
+      found.push(ownTab ? own : asList(kept))
       delete shelf[tab]
     }
   })
   readField()
-  for (const kept of found) takeKept(asList(kept), resume)
+  for (const kept of found) takeKept(kept, resume)
+  isTaken = true
   showField()
 }
 
@@ -244,13 +267,14 @@ function takeKept([person, words, edits]: unknown[], resume: (line: QueuedLine) 
   }
 }
 
-/** What the tabs of this device have kept, by tab. */
-function changeShelf(change: (shelf: Record<string, unknown>) => void): void {
+/** What the tabs of this device have kept, by tab. False when it could not be changed. */
+function changeShelf(change: (shelf: Record<string, unknown>) => void): boolean {
   const before = local.get(WORDS_KEY)
   const shelf = asRecord(parseJson(before))
   change(shelf)
-  if (Object.keys(shelf).length === 0) local.remove(WORDS_KEY)
-  else if (JSON.stringify(shelf) !== before) local.setJson(WORDS_KEY, shelf)
+  if (Object.keys(shelf).length > 0) return JSON.stringify(shelf) === before || local.setJson(WORDS_KEY, shelf)
+  if (before) local.remove(WORDS_KEY)
+  return true
 }
 
 function heldIn(thread: ThreadId): Held {
@@ -275,9 +299,11 @@ function showField(): void {
   const before = edit
   edit = chatHidden() ? undefined : its.edit
   const text = edit?.words ?? onOwnLines(its.draft, typed)
-  if (text === composerText() && edit === before) return
-  setComposerText(text)
-  if (edit || its.draft) showTextField()
+  if (text !== composerText() || edit !== before) {
+    setComposerText(text)
+    if (edit || its.draft) showTextField()
+  }
+  keepForNextPage()
 }
 
 /** Gives what the user has made of the line. It stays below the draft. */
