@@ -6,10 +6,11 @@ import type { AgentRow, ComputerRow } from '@/wire/types'
 import { readContext } from './context'
 import { announceDashboard } from './dashboard'
 import { announce, linesOf } from './socket/line'
-import { type Account, agentOfThread, threadOfAgent } from './store'
+import { type Account, agentOfThread, nameOfAgent, threadOfAgent } from './store'
 import { type RunningTurn, stopThread } from './turns'
 
 const TASK_NAME_MAX = 60
+const RUNS_MAX = 100
 
 export function beginWork({ account, thread }: RunningTurn, task: string): void {
   const agent = agentOfThread(account, thread)
@@ -31,7 +32,14 @@ export function endWork({ account, thread, inputs }: RunningTurn, how: 'done' | 
   const outcome = how === 'done' ? { ok: true } : { ok: false, cancelled: true }
   const usage = readContext(agent)
 
-  announce(account, agentDone({ agentId, ...outcome, at: account.clock.now(), ...(chat && { chat }) }))
+  const endedAt = account.clock.now()
+  const { task = '', startedAt = endedAt } = agent
+  const run = { agentId, agentName: nameOfAgent(account, agent), task, startedAt, endedAt, model: model ?? '' }
+  const status = how === 'done' ? 'done' : 'cancelled'
+  account.agentRuns.unshift({ ...run, status, durationMs: endedAt - startedAt })
+  account.agentRuns.splice(RUNS_MAX)
+
+  announce(account, agentDone({ agentId, ...outcome, at: endedAt, ...(chat && { chat }) }))
   makeIdle(agent)
   announceStatus(account, agent)
   if (usage) announce(account, { type: FRAME.USAGE, brain: thread, agentKind, model, ...usage })

@@ -51,6 +51,7 @@ export function dashboardOf(account: Account): Dashboard {
     voiceByBrain: { ...account.voices },
     assistantEffort: account.assistantEffort,
     byoKey: account.byoKey,
+    agentHistory: account.agentRuns,
     ...(members.size > 0 && { contacts: [...members].map(([id, { name = id }]) => ({ id, name, online: true })) }),
     ...OFFERS,
     ...account.dashboardExtras,

@@ -5,6 +5,7 @@ import { asText } from '@/util/read'
 import { type Table, table } from '@/util/table'
 import type {
   AgentRow,
+  AgentRun,
   AssistantEffort,
   ByoKey,
   ComputerRow,
@@ -34,6 +35,8 @@ export interface Account extends Identity, Conversations, Settings, Running {
   gmail: string
   /** By the path at which each is served. */
   files: Map<string, StoredFile>
+  /** What the agents have done, newest first. */
+  agentRuns: AgentRun[]
   /** Keys that go into every dashboard as they stand. */
   dashboardExtras: Partial<Dashboard>
 }
@@ -135,6 +138,7 @@ export function createAccount(service: Service, known: Partial<Identity> = {}): 
     projects: [],
     gmail: '',
     files: new Map(),
+    agentRuns: [],
     dashboardExtras: {},
     entries: [],
     lastSeq: 0,

@@ -54,6 +54,44 @@ test('each row says what its agent is at, and follows it', async ({ phone, cloud
   await expect.poll(() => says(phone, ATLAS)).toBe('Idle · site')
 })
 
+test.for(['', 'Let me look first.'])(
+  'an agent that was stopped after saying "%s" is called done nowhere',
+  async (words, { cloud, device, desktop, phone }) => {
+    cloud.say('assistant', 'Something that each device has.')
+    const away = await device()
+    await away.setOffline(true)
+    cloud.script(async (turn) => {
+      if (turn.text !== 'a long task') return turn.say('All of it is done.')
+      turn.use({ name: 'Read', label: 'Reading', input: { path: 'NOTES.md' } })
+      if (words) turn.say(words)
+      turn.use({ name: 'Read', label: 'Reading', input: { path: 'README.md' } })
+      await turn.pause(60_000)
+    })
+    await desktop.open(ATLAS)
+    await desktop.say('a long task')
+    await expect.poll(() => says(phone, ATLAS)).toMatch(/^Working/)
+    await desktop.page.getByRole('button', { name: 'Stop' }).click()
+    await cloud.until('agent_done')
+
+    const unread = ({ row }: Device) => row(ATLAS).getByLabel('New reply').count()
+    const rowOf = async (its: Device) => [await says(its, ATLAS), await unread(its)]
+    const stopped = ['Idle · site', words ? 1 : 0]
+    await expect.poll(() => rowOf(phone)).toEqual(stopped)
+    await away.setOffline(false)
+    await away.connected()
+    await expect.poll(() => rowOf(away)).toEqual(stopped)
+    await phone.reload()
+    await phone.connected()
+    await expect.poll(() => rowOf(phone)).toEqual(stopped)
+
+    await desktop.say('a short one')
+    for (const its of [phone, away]) await expect.poll(() => rowOf(its)).toEqual(['Done · new reply · site', 1])
+    await phone.reload()
+    await phone.connected()
+    await expect.poll(() => rowOf(phone)).toEqual(['Done · new reply · site', 1])
+  },
+)
+
 test("a running clock counts on the cloud's time, changes text only, and rests while it is not seen", async ({
   device,
   cloud,

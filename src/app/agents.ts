@@ -2,8 +2,10 @@
 
 import { activeBrain } from '@/net/active-brain'
 import { renderMyComputersEntry } from '@/ui/my-computers'
+import { forgetStopped, noteStopped } from '@/ui/stopped-agents'
 import { agentThread } from '@/util/brain-id'
 import { type AgentStatus, reconcileSnapshotRow, sameStatus, saysSomething, statusFrom } from '@/util/busy-truth'
+import { serverNow } from '@/util/server-clock'
 import type { Table } from '@/util/table'
 import { type TerminalRecord, terminalRecord } from '@/util/terminal-record'
 import { FRAME } from '@/wire/frames'
@@ -38,9 +40,12 @@ export function agentLiveChanged(): void {
 
 /** The end of a task ends a busy state, whatever the times say. */
 export function applyAgentDone(done: Down<'agent_done'>): void {
-  const { agentId } = done
+  const { agentId, cancelled, at = serverNow() } = done
   if (!agentId) return
-  deps.benchTerminal[agentThread(agentId)] = terminalRecord(done, Date.now())
+  const thread = agentThread(agentId)
+  deps.benchTerminal[thread] = terminalRecord(done, Date.now())
+  if (cancelled) noteStopped(thread, at)
+  else forgetStopped(thread)
   if (deps.agentStatusMap[agentId]?.busy) dropStatus(agentId)
 }
 
@@ -71,7 +76,10 @@ function applyAgentStatus(frame: Down<'agent_status'>): void {
   const status = statusFrom(frame, Date.now())
   // A repeated status must move no clock.
   if (known && sameStatus(known, status)) return
-  if (status.busy && !known?.busy) delete deps.benchTerminal[agentThread(agentId)]
+  if (status.busy && !known?.busy) {
+    delete deps.benchTerminal[agentThread(agentId)]
+    forgetStopped(agentThread(agentId))
+  }
   if (saysSomething(status)) deps.agentStatusMap[agentId] = status
   else delete deps.agentStatusMap[agentId]
   followHeadStatus(agentId)

@@ -13,6 +13,7 @@ export const PERSON_KEYS = [
   ['ew_consent_v1', 'consent'],
   ['tamsel_feed', 'notification feed'],
   ['ew_unseen', 'unseen replies'],
+  ['ew_stopped', 'unseen replies'],
   ['tamsel_vmeta', 'voice marks'],
   ['tamsel_vsince', 'voice marks'],
   ['tamsel_voice', 'chosen voice'],

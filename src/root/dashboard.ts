@@ -2,13 +2,14 @@
 
 import { agentLiveChanged, forgetAbsentAgents, reconcileDashRow } from '@/app/agents'
 import { noteSpeechPin, renderMasterBrain, sendUnsentLang } from '@/app/lang'
-import { clearBrainData, RESET_EPOCH_KEY, resetEpochByBrain } from '@/app/thread'
+import { clearBrainData, hist, RESET_EPOCH_KEY, resetEpochByBrain } from '@/app/thread'
 import { askNotifyOnce, resubscribePushOnce } from '@/app/web-push'
 import { local } from '@/net/storage'
 import { noteDashFrame } from '@/ui/dash-pull'
 import { fetchPicturesAgain } from '@/ui/incoming-file'
 import { syncMeTab } from '@/ui/metab'
 import { syncSendMode } from '@/ui/reply-stop'
+import { noteSaid, takeAgentRuns } from '@/ui/stopped-agents'
 import { currentTab } from '@/ui/tabnav'
 import { agentRowsOf } from '@/util/agent-normalize'
 import { attempt } from '@/util/attempt'
@@ -123,6 +124,11 @@ function reconcileBusy(dash: Dashboard, rows: AgentRow[]): void {
   const now = Date.now()
   for (const row of rows) reconcileDashRow(row, dashAt, now)
   if (hasRoster(dash)) forgetAbsentAgents(rows)
+  // From here on each end is told by itself.
+  if (!root.busyKnown) {
+    takeAgentRuns(dash.agentHistory ?? [])
+    noteSaid(hist)
+  }
   root.busyKnown = true
   agentLiveChanged()
 }

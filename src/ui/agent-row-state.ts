@@ -18,17 +18,22 @@ export interface AgentFacts {
   loginTrouble?: { kind: string }
   quota?: EngineQuota
   unread?: boolean
+  /** The last time that it worked. */
+  stopped?: boolean
   /** Its background tasks that are queued or running, and the earliest start among them. */
   bg?: { n: number; since?: number }
 }
 
 /** The first that holds decides. An agent that can run a turn is not stuck, whatever its login mark says. */
-export function rowState({ online, live, loginTrouble, quota, unread, bg }: AgentFacts, now: number): RowState {
+export function rowState(
+  { online, live, loginTrouble, quota, unread, stopped, bg }: AgentFacts,
+  now: number,
+): RowState {
   if (!online) return state('off', t('list.offline_hint'))
   if (live?.busy) return state('run', t('orb.row.run'), live.startedAt)
   if (loginTrouble) return state('stuck', t('orb.row.stuck', { why: stuckWhy(loginTrouble.kind) }))
   if (bg?.n) return state('run', t('orb.row.run'), bg.since)
-  if (unread) return state('done', t('orb.row.done'))
+  if (unread && !stopped) return state('done', t('orb.row.done'))
   if (quotaOut(quota, now)) return state('quota', t('agent.status.quota_out'))
   return state('idle', t('orb.row.idle'))
 }

@@ -17,6 +17,7 @@ test.each<[Partial<HistEntry>[], string[], string[]]>([
   [[{ seq: 1, brain: 'agent:new' }], ['agent:new'], []],
   [[{ seq: 140, interim: 1 }], [], []],
   [[{ seq: 140, r: 'me' }], [], []],
+  [[{ seq: 140, text: '', work: { steps: [{ t: 'Read' }] } }], [], []],
   [[{ seq: 140, kind: 'notice' }], [], []],
   [[outcome], ['assistant'], ['assistant']],
   [[outcome, { seq: 141 }], ['assistant'], []],

@@ -4,7 +4,7 @@
  */
 
 import { local } from '@/net/storage'
-import type { HistEntry } from '@/util/hist-entry'
+import { entryUrls, type HistEntry, shownText } from '@/util/hist-entry'
 import { histSeqOf } from '@/util/hist-merge'
 import { asRecord } from '@/util/read'
 import { clearTable, table } from '@/util/table'
@@ -92,8 +92,13 @@ function stored(): Record<string, unknown> {
 
 /** A finished reply, or a notice that reports how background work ended. */
 export function isNews(entry: HistEntry): boolean {
-  if (entry.r !== 'cc' || entry.interim) return false
+  if (entry.r !== 'cc' || entry.interim || isMereWork(entry)) return false
   return entry.kind !== 'notice' || Boolean(entry.pushWhat || entry.proactive)
+}
+
+/** The steps that no answer followed, as when the agent was stopped. */
+function isMereWork(entry: HistEntry): boolean {
+  return Boolean(entry.work) && !shownText(entry).trim() && entryUrls(entry).length === 0
 }
 
 function newestPerThread(entries: readonly HistEntry[], threadOf: (entry: HistEntry) => string): Map<string, Newest> {

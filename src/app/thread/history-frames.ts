@@ -4,6 +4,7 @@ import { activeBrain } from '@/net/active-brain'
 import { ackRenderedReplies } from '@/net/reply-ack'
 import { announceReply } from '@/ui/bubble'
 import { onSyncChange } from '@/ui/hist-tools'
+import { noteSaid } from '@/ui/stopped-agents'
 import { endThinking } from '@/ui/thinkline'
 import { freshReplyThreads, isNews } from '@/ui/unseen'
 import { brainOf } from '@/util/brain-id'
@@ -19,7 +20,7 @@ import type { Down, FrameHandlers, ThreadId } from '@/wire/types'
 import { deps } from './deps'
 import { _net, renderNews, renderThread } from './draw'
 import { noteLive } from './live-order'
-import { noteNewReply } from './new-reply'
+import { noteStoredReply } from './new-reply'
 import { setThreadSig } from './paint'
 import { HS, hist, inOpenThread, isReadingBack, saveHist, setHist } from './store'
 
@@ -94,8 +95,9 @@ function showNews(news: HistEntry[], landed: HistEntry[], before: ReadonlySet<Hi
 
 function noteFreshReplies(before: HistEntry[], landed: HistEntry[]): void {
   const noticesOnly = new Set<ThreadId>()
+  noteSaid(landed)
   for (const thread of freshReplyThreads(before, landed, brainOf, noticesOnly)) {
-    noteNewReply(thread, true, noticesOnly.has(thread))
+    noteStoredReply(thread, noticesOnly.has(thread))
   }
 }
 

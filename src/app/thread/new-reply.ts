@@ -4,8 +4,9 @@ import { t } from '@/i18n'
 import { activeBrain } from '@/net/active-brain'
 import { renderMyComputersEntry } from '@/ui/my-computers'
 import { toast } from '@/ui/notify'
+import { wasStopped } from '@/ui/stopped-agents'
 import { chatOpen } from '@/ui/tabnav'
-import { clearUnseen, markUnseen, onUnseenElsewhere } from '@/ui/unseen'
+import { clearUnseen, isUnseen, markUnseen, onUnseenElsewhere } from '@/ui/unseen'
 import { attempt } from '@/util/attempt'
 import { threadTitle } from '@/util/brain-name'
 import { personTable } from '@/util/person-table'
@@ -14,6 +15,8 @@ import type { ThreadId } from '@/wire/types'
 const TOAST_MS = 3000
 /** One toast per thread in this time, however much it has to say. */
 const TOAST_GAP_MS = 15_000
+/** The end of a turn, which says whether it was stopped, follows what was said in it. */
+const END_WAIT_MS = 500
 
 const toastedAt = personTable<number>('unseen replies')
 
@@ -31,8 +34,18 @@ export function shareUnseenMarks(): void {
 export function noteNewReply(thread: ThreadId, toastIt = false, appOnly = false): void {
   if (chatOpen() && thread === activeBrain) return
   if (markUnseen(thread, appOnly)) attempt('thread', renderMyComputersEntry)
+  if (toastIt) tell(thread, appOnly)
+}
 
-  if (!toastIt || !chatOpen() || Date.now() - (toastedAt[thread] ?? 0) <= TOAST_GAP_MS) return
+/** One that came with the history. Of an agent that was stopped it would be no news that it "replied". */
+export function noteStoredReply(thread: ThreadId, appOnly: boolean): void {
+  noteNewReply(thread, false, appOnly)
+  if (thread === 'assistant') tell(thread, appOnly)
+  else setTimeout(() => isUnseen(thread) && !wasStopped(thread) && tell(thread, appOnly), END_WAIT_MS)
+}
+
+function tell(thread: ThreadId, appOnly: boolean): void {
+  if (!chatOpen() || thread === activeBrain || Date.now() - (toastedAt[thread] ?? 0) <= TOAST_GAP_MS) return
   toastedAt[thread] = Date.now()
   toast(t(appOnly ? 'list.new_notice' : 'list.new_reply', { name: threadTitle(thread) }), TOAST_MS)
 }

@@ -9,6 +9,7 @@ import { masterName } from '@/util/brain-name'
 import { serverNow } from '@/util/server-clock'
 import type { ThreadId } from '@/wire/types'
 import { type AgentFacts, quotaOut, type RowState, rowState } from '../agent-row-state'
+import { wasStopped } from '../stopped-agents'
 import { isUnseen, unseenNoticeOnly } from '../unseen'
 
 export interface ListFacts {
@@ -82,7 +83,8 @@ export function listInputs({ computers, activeBrain, line, liveOf, bgOf }: ListF
       const live = liveOf(agentId)
       const bg = bgOf(agentId)
       inputs.push(agentId, name, agentKind, online, cwd, loginTrouble?.kind, quotaOut(quota, now) !== null)
-      inputs.push(live?.busy, live?.startedAt, bg?.n, bg?.since, freshMark(agentThread(agentId)))
+      const thread = agentThread(agentId)
+      inputs.push(live?.busy, live?.startedAt, bg?.n, bg?.since, freshMark(thread), wasStopped(thread))
     }
   }
   return inputs
@@ -135,7 +137,15 @@ export function listModel(facts: ListFacts, choices: ListChoices): ListModel {
     const thread = agentThread(agentId)
     const fresh = freshMark(thread)
     const state = rowState(
-      { online, loginTrouble, quota, unread: fresh !== '', live: facts.liveOf(agentId), bg: facts.bgOf(agentId) },
+      {
+        online,
+        loginTrouble,
+        quota,
+        unread: fresh !== '',
+        stopped: wasStopped(thread),
+        live: facts.liveOf(agentId),
+        bg: facts.bgOf(agentId),
+      },
       now,
     )
     return {
