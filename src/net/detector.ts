@@ -123,8 +123,9 @@ export function createDetector(options: DetectorOptions): Detector {
     for (let waitedMs = 0; !ended.aborted; waitedMs += NEXT_MIC_MS) {
       try {
         const stream = await openMicrophone(ended)
-        if (!ended.aborted) plugIn(stream, framer, ended)
-        return
+        if (ended.aborted) return
+        ear.worker?.postMessage(null)
+        return plugIn(stream, framer, ended)
       } catch (error) {
         // Whoever has just refused it is not asked again.
         const isFinal = waitedMs >= RESUME_MS || asRecord(error).name === 'NotAllowedError'

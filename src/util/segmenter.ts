@@ -32,8 +32,8 @@ const MIN_SPEECH_FRAMES = framesIn(400)
 const STILL_UP_TO = 0.1
 const FORGET_AFTER_FRAMES = framesIn(2000)
 
-export function createSegmenter(model: SpeechModel): (frame: Float32Array) => Heard {
-  const nearVoice = createNearVoice()
+export function createSegmenter(model: SpeechModel): (frame: Float32Array, isNewMicrophone?: boolean) => Heard {
+  let nearVoice = createNearVoice()
   /** Above 0 exactly while a segment is in progress. */
   let speechFrames = 0
   let quietFrames = 0
@@ -57,7 +57,9 @@ export function createSegmenter(model: SpeechModel): (frame: Float32Array) => He
   }
 
   model.forget()
-  return (frame) => {
+  return (frame, isNewMicrophone = false) => {
+    // It may be a fainter one.
+    if (isNewMicrophone) nearVoice = createNearVoice()
     const isSpeech = nearVoice(frame, model.hear(frame), speechFrames > 0)
     if (isSpeech >= SPEECH_ABOVE) {
       quietFrames = 0
