@@ -64,6 +64,16 @@ test('a verify-only token is stored only once verified, and a mail that failed i
   await signedInAs(phone, 'new@uvra.test')
 })
 
+test('an address that was verified on another device needs no code any more', async ({ device, cloud }) => {
+  const account = cloud.account({ email: 'new@uvra.test', verified: false })
+  const phone = await device({ account: null, path: '/login.html' })
+  await submit(phone, { email: 'new@uvra.test', pw: PASSWORD })
+  await phone.page.getByText('We sent a code').waitFor()
+  account.verified = true
+  await phone.page.fill('#f_code', lastCode(cloud))
+  await signedInAs(phone, 'new@uvra.test')
+})
+
 test('whoever asks for a code after the session ended elsewhere is led to the sign-in', async ({ device, cloud }) => {
   cloud.account({ email: 'new@uvra.test', verified: false })
   cloud.faults.mail(false)

@@ -66,6 +66,13 @@ export async function isTaken(token: string): Promise<boolean> {
   return (await addressOf(here)) !== '' || asText(asRecord(local.getJson(BACKEND_KEY)).token) !== here
 }
 
+/** A code that was used on another device is refused here. A verify-only token, which is never stored, stays one. */
+export async function isVerified(token: string): Promise<boolean> {
+  if (storedTokenOf(tokenIdentity(token))() !== token) return false
+  const answer = await post('/auth/me', {}, token)
+  return succeeded(answer) && answer?.j.verified === true
+}
+
 /** Whose token it is: "" for nobody's, nothing when the service did not say. */
 export async function addressOf(token: string): Promise<string | undefined> {
   const answer = await post('/auth/me', {}, token)

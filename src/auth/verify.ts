@@ -4,7 +4,7 @@ import { byId, h } from '@/ui/dom'
 import { CODE_DIGITS, codeDigits } from '@/util/credentials'
 import { asText } from '@/util/read'
 import { busyBtn, field, fieldErr, goNext, setMsg, showScreen, withNext } from './page'
-import { type Answer, errText, post, storeToken, succeeded } from './service'
+import { type Answer, errText, isVerified, post, storeToken, succeeded } from './service'
 import { tt, ttWith } from './texts'
 
 const COOLDOWN_S = 30
@@ -44,7 +44,7 @@ async function verify(bearer: () => string): Promise<void> {
   const token = bearer()
   if (!token) return signInAgain()
   const answer = await busyBtn(key, post('/auth/verify', { code }, token))
-  if (succeeded(answer)) {
+  if (succeeded(answer) || (await busyBtn(key, isVerified(token)))) {
     if (!bearer()) return signInAgain()
     storeToken(asText(answer?.j.token) || bearer())
     goNext('doneVerified')
