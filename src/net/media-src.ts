@@ -23,7 +23,7 @@ const memo = new Map<string, string>()
 /** Shows `url`, which has passed `safeRelayUrl`, in `el`. */
 export function setMediaSrc(el: MediaElement, url: string): void {
   el.dataset.srcUrl = url
-  const src = needsBearer(url) ? memo.get(url) : url
+  const src = memo.get(url) ?? (needsBearer(url) ? undefined : url)
   if (src === undefined) void fetchInto(el, url)
   else el.src = src
 }
@@ -71,6 +71,13 @@ function needsBearer(url: string): boolean {
 async function fetchInto(el: MediaElement, url: string): Promise<void> {
   const samePerson = watchIdentity()
   const result = await fetchMediaDoc(url)
+  if (samePerson()) await showFetched(el, url, result)
+}
+
+/** For one that `fetchMediaDoc` has brought already. */
+export async function showFetched(el: MediaElement, url: string, result: MediaResult): Promise<void> {
+  const samePerson = watchIdentity()
+  el.dataset.srcUrl = url
   const bytes = result instanceof Blob && (await harmless(result).catch(() => undefined))
   if (!samePerson()) return
   if (bytes) el.src = remember(url, bytes)

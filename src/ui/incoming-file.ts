@@ -2,7 +2,7 @@
 
 import { type MessageKey, t } from '@/i18n'
 import { connEpoch } from '@/net/conn-epoch'
-import { fetchMediaBytes, fetchMediaDoc, setMediaSrc } from '@/net/media-src'
+import { fetchMediaBytes, fetchMediaDoc, setMediaSrc, showFetched } from '@/net/media-src'
 import { safeRelayUrl } from '@/net/relay-url'
 import { noteRendered } from '@/net/rendered-urls'
 import { mayFail } from '@/util/attempt'
@@ -132,7 +132,7 @@ async function showDrawing(img: HTMLImageElement, url: string, showLink: (el: HT
   const bytes = await fetchMediaDoc(url)
   const isCheap = bytes instanceof Blob ? await isCheapToDraw(bytes) : undefined
   if (isCheap !== undefined) drawable.set(url, isCheap)
-  if (isCheap) setMediaSrc(img, url)
+  if (isCheap) await showFetched(img, url, bytes)
   else if (isCheap === false) showLink(img)
   else img.dispatchEvent(new Event('error'))
 }
