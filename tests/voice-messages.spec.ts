@@ -75,6 +75,20 @@ test('on a new device a tap on an old reply plays that one alone; what comes lat
   await expect.poll(() => bars(phone)).toEqual(['1″', '…', 'unheard …'])
 })
 
+test('the first spoken reply after a sign-in is unheard, also when it comes while the app is closed', async ({
+  cloud,
+  device,
+}) => {
+  const phone = await device({ account: null })
+  await signIn(phone, cloud.me.email)
+  await expect.poll(() => phone.stored('tamsel_vsince')).not.toBeNull()
+  await phone.page.goto('about:blank')
+  said(cloud, 'Overnight.', level(0.1, 200))
+  await phone.visit('/')
+  await phone.open('assistant')
+  await expect.poll(() => bars(phone)).toEqual(['unheard …'])
+})
+
 test('without a line a message is not called expired, and plays once there is one', async ({ cloud, device }) => {
   const phone = await device({ fakeClock: true })
   const ear = await recordOutput(phone)

@@ -4,7 +4,6 @@ import { callUnderWay, pttRecording } from '@/app/call-state'
 import { getMicStream, stopTracks } from '@/app/mic'
 import { initPlayback, voiceUnderWay } from '@/app/playback'
 import { activeBrain } from '@/net/active-brain'
-import { arrivedAt } from '@/net/voice-meta'
 import { initVoiceReport } from '@/net/voice-report'
 import { getCtx, initAudioContext, toneCtx } from '@/ui/audio-context'
 import { initSfx } from '@/ui/sfx'
@@ -30,12 +29,12 @@ export {
   stopPlayback,
   voiceIsOver,
 } from '@/app/playback'
+// Noted for each person as they come, also where no reply has been spoken yet.
+export { arrivedAt as followDashboard } from '@/net/voice-meta'
 export { resumeWebAudioForOwner } from '@/ui/audio-context'
 export { pauseSilencer }
 
 export function wire(): void {
-  // Also where no reply has been spoken yet.
-  arrivedAt()
   initAudioContext({
     nativeOwns: () => NVC.owns(),
     micInUse: () => callUnderWay() || pttRecording,
