@@ -257,7 +257,17 @@ test('what a dead line took is told: feedback keeps its words, a permission was 
   await page.getByRole('button', { name: 'Read-only' }).click()
   await expect.poll(phone.toast).toContain('waiting for')
   cutOnceMore()
-  await page.locator('#status-error', { hasText: 'this didn’t send' }).waitFor()
+  const lost = page.locator('#status-error.show', { hasText: 'this didn’t send' })
+  await lost.waitFor()
+  await isBack()
+  await lost.waitFor({ state: 'detached' })
+
+  const cutForGood = cloud.faults.halfOpen()
+  await page.click('#mode')
+  await page.locator('#modemenu .mdlrow').last().click()
+  await expect.poll(phone.toast).toMatch(/^Thinking depth/)
+  cutForGood()
+  await lost.waitFor()
 })
 
 test('a release whose script throws shows the error and reports it', async ({ device, cloud, expectedErrors }) => {

@@ -136,6 +136,20 @@ test('the second half of a double tap on a permission is not a tap on what lay b
   expect(await phone.page.locator('.permopt').count()).toBe(0)
 })
 
+test('a permission that its sleeping computer never heard of is not announced later', async ({ phone, cloud }) => {
+  await openThreadSettings(phone, 'agent:atlas')
+  const computer = cloud.me.computers.find(({ agents }) => agents.some(({ agentId }) => agentId === 'atlas'))
+  Object.assign(computer ?? {}, { online: false })
+  await phone.page.click('#permbtn')
+  await phone.page.locator('.permopt', { hasText: 'Full' }).click()
+  await textOf(phone, '#status-error').toBe('That computer is offline.')
+
+  const { computerId, agentKind, instanceId } = await cloud.until('set_computer_agent')
+  const result = { type: 'set_computer_agent_result', action: 'setperm', ok: true }
+  cloud.faults.send({ ...result, computerId, agentKind, instanceId })
+  await expect.poll(phone.toast).toBe('Permission updated')
+})
+
 test('a double tap compacts once', async ({ phone, cloud }) => {
   await phone.open('agent:atlas')
   await phone.page.locator('#compactbtn').dblclick()

@@ -32,9 +32,13 @@ function onError(frame: Down<'error'>): void {
   uplink.now?.failPendingVoiceByErrorFrame(frame)
   const { where = '', msg = '' } = frame
   // A block that shows the error in its own place claims it.
-  if (where === FRAME.SET_COMPUTER_AGENT && steer.now?.onLoginCloudError(msg)) return
+  if (where === FRAME.SET_COMPUTER_AGENT) {
+    if (steer.now?.onLoginCloudError(msg)) return
+    steer.now?.forgetRefusedChange()
+  }
   if (ownKey.now?.byoErrorFrame(frame)) return
-  setError(t('err.generic', { where, msg }))
+  // The name of a frame is no word for people.
+  setError(msg && where.includes('_') ? msg : t('err.generic', { where, msg }))
 }
 
 function onAgentDone(frame: Down<'agent_done'>): void {

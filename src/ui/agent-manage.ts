@@ -13,6 +13,7 @@ import type { AgentStatus } from '@/util/busy-truth'
 import { noteChangeSent, type PendingChanges, type PermPending, takeChange } from '@/util/perm-pending'
 import { TIER_LEVELS, type Tier, tierKey, tierOfEmp, tierOfEmpStrict } from '@/util/perm-tier'
 import { personTable } from '@/util/person-table'
+import { onWipe } from '@/util/wipe'
 import { FRAME } from '@/wire/frames'
 import type { Down, ThreadId, Up } from '@/wire/types'
 import { closeConfirm, setConfirmSheet } from './confirm'
@@ -34,10 +35,17 @@ export interface AgentManageDeps {
 /** Each action with its own fields. */
 type AgentChange<Frame = Up<'set_computer_agent'>> = Frame extends unknown ? Omit<Frame, 'type' | 'computerId'> : never
 
+type ChangedAgent = Parameters<typeof takeChange>[1]
+
 export let deps: AgentManageDeps
 
 /** The threads that go when their agent's folder has gone. */
 const wipesPending: PendingChanges<ThreadId> = personTable()
+/** The agent to which the latest change was sent. */
+let latest: ChangedAgent | undefined
+onWipe('roster', () => {
+  latest = undefined
+})
 
 export function initAgentManage(record: AgentManageDeps): void {
   deps = record
@@ -57,8 +65,23 @@ export function initAgentManage(record: AgentManageDeps): void {
 /** False when it did not go out, which the user has then been told; also later, when a dead line took it. */
 export async function sendComputerAgent(computer: RosterComputer, change: AgentChange): Promise<boolean> {
   const sent = await wsSendConfirmed({ type: FRAME.SET_COMPUTER_AGENT, computerId: computer.cloudId, ...change })
-  if (sent) void tellIfLost()
-  return sent
+  if (!sent) return false
+  const instanceId = 'instanceId' in change ? change.instanceId : undefined
+  const to = { computerId: computer.cloudId, agentKind: change.agentKind, instanceId }
+  latest = to
+  void tellIfLost().then((lost) => lost && forgetChange(to))
+  return true
+}
+
+/** The cloud did not pass a change on. It says so at once, without a name: it means the latest. */
+export function forgetRefusedChange(): void {
+  if (latest) forgetChange(latest)
+}
+
+/** No result will come for it, and the next one must not pass for it. */
+function forgetChange(to: ChangedAgent): void {
+  takeChange(deps.permPending, to)
+  takeChange(wipesPending, to)
 }
 
 /** Without its instance, a request would reach the first agent of that kind. */

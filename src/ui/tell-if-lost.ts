@@ -7,8 +7,10 @@ import { setError } from './notify'
 
 const LOST_ERROR_MS = 6000
 
-/** Says so once it turns out that what has just been sent never arrived. */
-export async function tellIfLost(): Promise<void> {
+/** Says so once it turns out that what has just been sent never arrived, and then gives true. */
+export async function tellIfLost(): Promise<boolean> {
   const samePerson = watchIdentity()
-  if (!(await hasArrived()) && samePerson()) setError(t('err.not_connected_send'), LOST_ERROR_MS)
+  if ((await hasArrived()) || !samePerson()) return false
+  setError(t('err.not_connected_send'), LOST_ERROR_MS)
+  return true
 }

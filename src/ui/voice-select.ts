@@ -97,7 +97,8 @@ async function pick(voice: string): Promise<void> {
   if (!samePerson()) return
   if (sent) {
     toast(t('voice.switched', { name: labelOf(voice) }))
-    return tellIfLost()
+    await tellIfLost()
+    return
   }
   local.set(KEY, previous)
   if (isOpenThread(thread)) showVoice(previous)

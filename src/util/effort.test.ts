@@ -31,6 +31,7 @@ beforeEach(() => {
     getActiveBrain: () => thread,
     getEffortCaps: () => caps,
     sendControl: async (frame) => sent.push(frame) > 0 && accepts,
+    tellIfLost: () => {},
     renderMode: () => {},
     toast: (text) => toasts.push(text),
   })

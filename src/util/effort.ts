@@ -25,6 +25,8 @@ export interface EffortDeps {
   /** What the open thread's connector reports; null when it reports no list. */
   getEffortCaps(): { supported: string[]; default: string | null } | null
   sendControl(frame: Up<'set_mode'>): Promise<boolean>
+  /** A pick that has no receipt may have gone into a dead line. */
+  tellIfLost(): unknown
   renderMode(): void
   toast(text: string): void
 }
@@ -133,6 +135,7 @@ async function setAgentEffort(level: string): Promise<void> {
   chosen[brain] = level
   deps.renderMode()
   deps.toast(`${t('effort.btn')} · ${level}`)
+  deps.tellIfLost()
 }
 
 async function setAssistantEffort(level: string): Promise<void> {

@@ -19,6 +19,7 @@ import { byId } from '@/ui/dom'
 import { checkAccount, initLoginStrip, renderLoginStrip } from '@/ui/login-strip'
 import * as models from '@/ui/modelpick'
 import { toast } from '@/ui/notify'
+import { tellIfLost } from '@/ui/tell-if-lost'
 import { initUsageRing, refreshRing } from '@/ui/usage-ring'
 import { brainOf } from '@/util/brain-id'
 import { agentRowOf, dashReceived } from '@/util/brain-name'
@@ -47,6 +48,7 @@ import {
 } from '../state'
 
 export { reconcileAgentNameOverrides, renameAgent } from '@/app/agent-rename'
+export { forgetRefusedChange } from '@/ui/agent-manage'
 export { onLoginCloudError } from '@/ui/login-strip'
 export { applyServerModelId } from '@/ui/modelpick'
 export { noteRingUsage } from '@/ui/usage-ring'
@@ -128,6 +130,7 @@ function wireSettings(): void {
     getActiveBrain: () => activeBrain,
     getEffortCaps: effortCapsNow,
     sendControl: wsSendConfirmed,
+    tellIfLost,
     renderMode: drawSettings,
     toast,
   })
