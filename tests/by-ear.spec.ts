@@ -19,8 +19,8 @@ interface Heard {
 
 test('a question is answered, a call held, a voice message heard and a line deleted', async ({ device, cloud }) => {
   cloud.say('assistant', { r: 'me', text: 'The door code is 4711' })
-  cloud.say('assistant', { kind: 'voice', text: 'Good morning.', urls: [voiceFile(cloud, level(0.2, 300))] })
   const desktop = await caller(device, { size: 'desktop' })
+  cloud.say('assistant', { kind: 'voice', text: 'Good morning.', urls: [voiceFile(cloud, level(0.2, 300))] })
   const { keyboard } = desktop.page
   const ear = await recordOutput(desktop)
   const { focused, told, walk } = await readerOf(desktop)

@@ -252,11 +252,12 @@ test('a release arrives whole from a host that compares date and size, with and 
   device,
 }) => {
   cloud.faults.compareSizes()
-  const phones = await Promise.all([true, false].map((worker) => device({ worker, fakeClock: true })))
-  for (const phone of phones) await phone.connected()
-  await phones[0]?.page.evaluate(async () => void (await navigator.serviceWorker.ready))
-  cloud.faults.release(built('v2'))
-  for (const phone of phones) {
+  // One after the other: a page that is left open takes the release by itself.
+  for (const worker of [true, false]) {
+    const phone = await device({ worker, fakeClock: true })
+    await phone.connected()
+    if (worker) await phone.page.evaluate(async () => void (await navigator.serviceWorker.ready))
+    const end = cloud.faults.release(built('v2'))
     // What the browser finds by itself is no news.
     await phone.reload()
     await phone.connected()
@@ -266,6 +267,7 @@ test('a release arrives whole from a host that compares date and size, with and 
     await expect.poll(() => running(phone)).toBe('v2')
     await phone.reload()
     await expect.poll(() => running(phone)).toBe('v2')
+    end()
   }
 })
 

@@ -73,7 +73,9 @@ async function namedFile(event: FetchEvent, path: string): Promise<Response> {
   if (earlier) return earlier
 
   const fetched = fetch(event.request)
-  const storing = fetched.then((response) => storeIfOurs(path, response.clone())).catch(() => false)
+  // A page that only looks whether there is another release has not started this one.
+  const isKept = path !== PAGE || event.request.mode === 'navigate'
+  const storing = fetched.then((response) => isKept && storeIfOurs(path, response.clone())).catch(() => false)
   // The installation met a host in the middle of a change.
   event.waitUntil(storing.then((done) => (done && path === PAGE && !hit ? precache() : undefined)).catch(() => {}))
   if (hit) return hit
