@@ -2,9 +2,9 @@
  * Makes `import()` in the built app all that a room needs: it comes with its styles and its texts, and a load that
  * failed can be tried again.
  *
- * Many browsers remember a failed `import()` for the life of the page, so that asking again fails without a request.
- * Every new try therefore asks under an address of its own. That cannot reach the files which rooms share, so those
- * are fetched first, once for all rooms, and imported only when the cache has them.
+ * Browsers without HTML's pull request 10327 of 2026 remember a failed `import()` for the life of the page, so that
+ * asking again fails without a request. Every new try therefore asks under an address of its own. That cannot reach the
+ * files which rooms share, so those are fetched first, once for all rooms, and imported only when the cache has them.
  */
 
 import type { Plugin, Rolldown } from 'vite'

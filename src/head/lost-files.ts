@@ -1,6 +1,7 @@
 /**
  * Asks again for a file of the page that did not come: the line was cut, or the host was in the middle of a change. When
- * it was the app's own script, the page starts again, for browsers remember that a module failed.
+ * it was the app's own script, the page starts again, for browsers without HTML's pull request 10327 remember that a
+ * module failed.
  */
 
 import { session } from '@/net/storage'

@@ -73,7 +73,7 @@ export function createDetector(options: DetectorOptions): Detector {
       if (!(await runs(ear.context))) throw new Error('The audio context does not run')
       if (!ended.aborted) connect(stream, parts, ended)
     } catch (error) {
-      // It may be made for a device that was changed since: not every engine joins two rates.
+      // It may be made for a device that was changed since: not every engine joins two rates (Firefox bug 1674892).
       if (!ended.aborted) closeEar(ear)
       throw error
     }

@@ -146,7 +146,7 @@ export async function resumeIfNeeded(): Promise<boolean> {
   return ctxRunning()
 }
 
-/** A page holds only about four contexts on an iPhone, so none is left open. */
+/** Many open contexts distort sound on an iPhone (WebKit bug 269833, mended in February 2024), so none is left open. */
 export function closeCtx(): void {
   resting = false
   restedAt = -1

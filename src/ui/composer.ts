@@ -55,7 +55,7 @@ export function initComposer({ ta, sendBtn, onSend, onEscape, enterIsTaken }: Co
   document.addEventListener('visibilitychange', () => document.hidden && keepForNextPage())
 }
 
-/** Not every engine takes the focus away from a field that has gone, or that a dialog covers. */
+/** Safari kept the focus in a field that had gone, or that a dialog covered (WebKit bug 237273, mended in 2023). */
 export function isInSight(el: HTMLElement): boolean {
   return el.getClientRects().length > 0 && !el.closest('[inert]')
 }

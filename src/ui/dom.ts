@@ -77,7 +77,7 @@ export function closestTo(event: Event, selector: string): HTMLElement | null {
   return event.target instanceof Element ? event.target.closest<HTMLElement>(selector) : null
 }
 
-/** True while an input method owns the key. Some engines say so only through the old key code. */
+/** True while an input method owns the key. Safari may say so only through the old key code (WebKit bug 165004). */
 export function isComposing(event: KeyboardEvent): boolean {
   return event.isComposing || event.keyCode === 229
 }

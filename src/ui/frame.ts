@@ -6,7 +6,7 @@ import { after } from '@/util/wait'
 /** Reads what it needs and returns the step that writes, if there is anything to write. */
 export type FrameJob = () => (() => void) | undefined
 
-/** How long a chore waits on a page that never rests, and in an engine that cannot tell when it does. */
+/** How long a chore waits on a page that never rests, and in Safari, which cannot tell (WebKit bug 285049). */
 const IDLE_WAIT_MS = 200
 
 const queue = new Set<FrameJob>()

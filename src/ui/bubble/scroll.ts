@@ -190,7 +190,7 @@ function redrawInPlace(redraw: () => void): void {
     redraw()
   } finally {
     stillRedraws--
-    // Even writing the same position stops a finger's momentum on iPhones.
+    // Even writing the same position stops a finger's momentum on iPhones (WebKit bug 187449, mended in March 2026).
     if (log.scrollTop !== top) moveTo(top)
   }
 }

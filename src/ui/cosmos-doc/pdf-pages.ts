@@ -119,7 +119,7 @@ export async function drawPages(
   }
 }
 
-/** A browser remembers a failed import, so the next try asks under another address. */
+/** Browsers without HTML's pull request 10327 remember a failed import, so the next try asks under another address. */
 async function loadLibrary(): Promise<Library> {
   try {
     const address = new URL(`${VENDOR}pdf.js${failedLoads > 0 ? `?try=${failedLoads}` : ''}`, location.href).href
