@@ -576,7 +576,11 @@ test('at a computer one types right after opening a chat, while the call button 
   // Shortcuts write nothing, and what another field or an open sheet hears stays there.
   await desktop.page.locator('#log').click()
   await keyboard.press('Control+Shift+x')
+  await keyboard.press('Alt+x')
   expect(await desktop.page.evaluate(() => document.activeElement?.id)).not.toBe('ta')
+  // As a Mac tells of the characters behind its Option key.
+  await keyboard.press('Alt+@')
+  expect(await desktop.page.evaluate(() => document.activeElement?.id)).toBe('ta')
   await desktop.page.locator('#brainnamebtn').click()
   await desktop.page.locator('.cdpsheet').waitFor()
   await keyboard.type('words')

@@ -112,6 +112,7 @@ test('a reader who scrolled up stays where they are while an agent works below',
 
 test.for([
   { how: 'asked', unread: 0, news: '0' },
+  { how: 'asked, in two passages', first: 10, unread: 0, news: '0' },
   { how: 'by itself', unread: 80, news: '1' },
 ])('who reads what an agent writes ($how) keeps their line when it is complete', async (reader, { cloud, phone }) => {
   const { page } = phone
@@ -122,18 +123,20 @@ test.for([
   const lines = Array.from({ length: 60 }, (_, n) => `Line ${n} of the report tells what was found there.`)
   const report = lines.join('\n\n')
   const words = report.split(' ').length
+  const passages = reader.first ? [lines.slice(0, reader.first), lines.slice(reader.first)] : [lines]
   const write: Script = async (turn) => {
     turn.use({ name: 'Bash', label: 'Running ls', input: { cmd: 'ls' } })
-    await turn.narrate(report, 10 * words)
+    for (const passage of passages.map((part) => part.join('\n\n')))
+      await turn.narrate(passage, 10 * passage.split(' ').length)
     await turn.pause(1000)
     turn.say(report)
   }
-  if (reader.how === 'asked') {
+  if (reader.how !== 'by itself') {
     cloud.script(write)
     await ask(cloud, phone, 'Report')
   } else cloud.chore('agent:atlas', 'Report', write)
   const read = report.split(' ', words - reader.unread)
-  await cloud.skip(10 * read.length)
+  await cloud.skip(10 * (read.length + passages.length - 1))
   await expect.poll(() => textsOf(phone, '.als')).toEqual([read.join(' ').replaceAll('\n', '')])
   await page.locator('.als').evaluate((words) => words.scrollIntoView({ block: 'end' }))
   await page.locator('#log').evaluate((log) => log.scrollBy(0, -1500))

@@ -41,8 +41,8 @@ const paragraphs = new Map<Segment, { el: HTMLElement; text: string }>()
 interface HandOver {
   /** The newest message before it. */
   before: Element | undefined
-  /** The paragraph that is being read, and where it stands in the log. */
-  read?: { paragraph: Element; top: number }
+  /** The line that is being read, and where it stands in the log. */
+  read?: { line: Element; top: number }
 }
 
 let deps: LiveDeps
@@ -134,8 +134,9 @@ function beginHandOver(): void {
   if (handOver) return
   const { top } = logEl.getBoundingClientRect()
   const isReading = el.getBoundingClientRect().top < top
-  const paragraph = isReading && [...el.children].find((words) => words.getBoundingClientRect().bottom > top)
-  handOver = { before: newestMessage(), read: paragraph ? { paragraph, top: topInLog(paragraph) } : undefined }
+  const lines = isReading ? [...el.querySelectorAll(':scope > * > *')] : []
+  const line = lines.find((words) => words.getBoundingClientRect().bottom > top)
+  handOver = { before: newestMessage(), read: line && { line, top: topInLog(line) } }
   const isWhole = [...paragraphs].every(([segment, { text }]) => text === segment.text)
   if (isWhole && hasSeen(el)) expectSeen()
   // News is drawn in the next frame at the latest, unless there is nothing to draw.
@@ -152,11 +153,23 @@ function endHandOver(): void {
   else syncAgentLiveSay()
 
   function restorePlace(): void {
-    const message = newestMessage()
-    const now = read?.paragraph.isConnected ? read.paragraph : message !== before && message
-    const drift = now ? topInLog(now) - (read?.top ?? 0) : 0
+    if (!read) return
+    const { line, top } = read
+    const now = line.isConnected ? line : landedLine(line, top, before)
+    const drift = now ? topInLog(now) - top : 0
     if (Math.abs(drift) >= 1) logEl.scrollTop += drift
   }
+}
+
+/** Passages may land joined in one message, or in several at once. Of equal lines, the nearest. */
+function landedLine({ textContent }: Element, top: number, before: Element | undefined): Element | undefined {
+  const all = messages()
+  const distance = (line: Element) => Math.abs(topInLog(line) - top)
+  return all
+    .slice(before ? all.indexOf(before) + 1 : 0)
+    .flatMap((message) => [...message.children])
+    .filter((line) => line.textContent === textContent)
+    .sort((a, b) => distance(a) - distance(b))[0]
 }
 
 /** The words were there already: a message that fades in would flicker, and stand lower while it is measured. */
@@ -165,7 +178,11 @@ function skipEntrance(): void {
 }
 
 function newestMessage(): Element | undefined {
-  return [...logEl.querySelectorAll(':scope > .bubble.cc:not(.dlive)')].at(-1)
+  return messages().at(-1)
+}
+
+function messages(): Element[] {
+  return [...logEl.querySelectorAll(':scope > .bubble.cc:not(.dlive)')]
 }
 
 function topInLog(node: Element): number {

@@ -20,8 +20,9 @@ export function typeAnywhere(): void {
   })
 }
 
-/** Not a space, which is held to talk, nor a shortcut. AltGr, which writes, can look like Ctrl and Alt together. */
+/** Not a space, which is held to talk, nor a shortcut. AltGr, which writes, can look like Ctrl and Alt, or like Alt. */
 function writes({ key, ctrlKey, altKey, metaKey, defaultPrevented }: KeyboardEvent): boolean {
-  const isLetter = key.length === 1 || key === 'Dead' || key === 'Process'
-  return isLetter && key !== ' ' && !metaKey && ctrlKey === altKey && !defaultPrevented
+  const isLetter = key.trim().length === 1 || key === 'Dead' || key === 'Process'
+  const isShortcut = metaKey || (altKey ? !ctrlKey && /^\w$/.test(key) : ctrlKey)
+  return isLetter && !isShortcut && !defaultPrevented
 }
