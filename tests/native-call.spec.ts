@@ -372,6 +372,29 @@ test('a line that waits when a call begins goes before what is said in it', asyn
   await expect.poll(() => cloud.texts('assistant')).toEqual(['tidy up the draft', 'no, keep it', 'and that too'])
 })
 
+test('files that are uploaded during a call overtake none that were sent before them', async ({ shell, cloud }) => {
+  cloud.script(() => {})
+  const phone = await shell(ios)
+  await phone.open('assistant')
+  await phone.startCall()
+  const arrive = cloud.faults.http('/upload', { hang: true, times: 1 })
+  for (const name of ['first', 'second']) {
+    await phone.page.evaluate((name) => {
+      const attachments = [{ dataBase64: btoa(name), name: `${name}.txt`, mime: 'text/plain' }]
+      window.__shell.on('NativeChatInteraction', 'pickAttachments', () => ({ attachments }))
+    }, name)
+    await phone.tap('composerPlus')
+    await phone.page.click('[data-action="file"]')
+    await phone.page.locator('.attachcell').waitFor()
+    await phone.tap('send', { text: name })
+    await phone.bubble(name).waitFor()
+  }
+  await phone.bubble('second').getByText('Waiting to send').waitFor()
+  arrive()
+  await expect.poll(() => cloud.journal.frames('user_file').map(({ caption }) => caption)).toEqual(['first', 'second'])
+  await phone.shows({ running: true })
+})
+
 test('what the runtime says of itself: an error, an interruption, a reset it awaits, a refused token', async ({
   shell,
   cloud,

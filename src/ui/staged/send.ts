@@ -6,7 +6,7 @@ import { connAccepted } from '@/net/conn-epoch'
 import { newClientMessageId } from '@/net/message-id'
 import { outboxAdd, outboxDrop, outboxEntry, outboxHasWaiting, outboxRelease, outboxTrack } from '@/net/outbox'
 import { type SentFile, type UploadedFile, type UploadOptions, uploadStagedItems } from '@/net/upload'
-import { deviceTz, getReadyState, wsSendConfirmed } from '@/net/ws'
+import { deviceTz, getReadyState, getTransportOwner, wsSendConfirmed } from '@/net/ws'
 import { isAgentThread } from '@/util/brain-id'
 import type { HistEntry } from '@/util/hist-entry'
 import { fitsOneMessage } from '@/util/kept-text'
@@ -170,12 +170,17 @@ async function uploadAndSend(batch: Batch, view: AttachBubbleView): Promise<bool
   return true
 }
 
-/** A line that only looks open takes the frame too, so the outbox keeps it until the cloud has answered. */
+/**
+ * A line that only looks open takes the frame too, so the outbox keeps it until the cloud has answered. During a native
+ * call the page has no line of its own, and what waits leaves by the call's.
+ */
 async function sendAndKeep({ cmid, thread, caption }: Batch, uploaded: UploadedFile[]): Promise<boolean> {
   const payload = fileFrame(uploaded, caption, thread, cmid)
   const files = uploaded.map(({ path, name, mime, url }) => ({ path, name, mime, url }))
   const input = { cmid, kind: 'file', brain: thread, payload, files, url: files.at(-1)?.url, uploading: false } as const
-  if (getReadyState() === WebSocket.OPEN && (!connAccepted() || outboxHasWaiting(thread, cmid))) {
+  const inCall = getTransportOwner() === 'native'
+  const mustWait = outboxHasWaiting(thread, cmid) || !(inCall || connAccepted())
+  if (mustWait && (inCall || getReadyState() === WebSocket.OPEN)) {
     outboxAdd(input)
     return true
   }
