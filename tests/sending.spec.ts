@@ -1,5 +1,6 @@
 /** Saying something and getting an answer, and all that can be done while the answer is on its way. */
 
+import { file, pick } from './support/files'
 import { type Device, expect, test } from './support/journey'
 import { busyThread, clearConversation, echo, fateOf, NEXT_TURN_MS, press, queue, TURN_MS } from './support/queue'
 
@@ -112,6 +113,35 @@ test('stop keeps what was said, drops what comes late, and says below each line 
   await phone.open('assistant')
   await expectTold()
   expect(await fateOf(phone, 'again')).toEqual([])
+})
+
+test('every tab says what "Stop" has dropped, below files too, and none makes another forget it', async ({
+  cloud,
+  phone,
+}) => {
+  await busyThread(cloud, phone)
+  await queue(phone, 'next')
+  await pick(phone, file('plan.txt', 'text/plain'))
+  await phone.say('and this')
+  await cloud.until('user_file')
+  const other = await phone.newTab()
+  await other.open('assistant')
+  await other.bubble('and this').waitFor()
+  await phone.page.getByRole('button', { name: 'Stop' }).click()
+
+  const expectTold = async (tab: Device) => {
+    for (const line of ['next', 'and this'])
+      await expect.poll(() => fateOf(tab, line)).toEqual(["Stopped · won't be answered"])
+  }
+  await expectTold(phone)
+  await expectTold(other)
+  await phone.reload()
+  await other.say('again')
+  await other.bubble('re: again').waitFor()
+  await other.page.close()
+  await phone.reload()
+  await phone.open('assistant')
+  await expectTold(phone)
 })
 
 test.for(['Stop', 'Recall'])('"%s" on a dead line does not pass for done', async (name, { cloud, phone }) => {

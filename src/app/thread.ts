@@ -13,10 +13,12 @@ import {
   followLanguage,
   followLogin,
   paintOwed,
+  renderThread,
   renderThreadAt,
   renderThreadKeep,
 } from './thread/draw'
 import { shareUnseenMarks } from './thread/new-reply'
+import { onLineStoppedElsewhere } from './thread/stopped-lines'
 import { dropDeleted, HS, loadHist } from './thread/store'
 
 export { activeBrain, setActiveBrain, uplinkBrain } from '@/net/active-brain'
@@ -27,6 +29,7 @@ export { addLive, dropDupNarrationDom } from './thread/live'
 export { noteLive } from './thread/live-order'
 export { noteNewReply } from './thread/new-reply'
 export { setThreadSig } from './thread/paint'
+export { noteLineStopped } from './thread/stopped-lines'
 export {
   clearBrainData,
   dropUnsent,
@@ -52,6 +55,7 @@ export function initThread(deps: ThreadDeps): void {
   onLangChange(followLanguage)
   onAccountChange(followLogin)
   shareUnseenMarks()
+  onLineStoppedElsewhere(renderThread)
   initHistTools({
     ...deps.tools,
     sync: HS,

@@ -10,6 +10,7 @@ export const PERSON_KEYS = [
   ['ew_draft', 'unsent text'],
   ['tamsel_hist', 'local history'],
   ['tamsel_reset_epochs', 'local history'],
+  ['ew_stopped_lines', 'local history'],
   ['ew_consent_v1', 'consent'],
   ['tamsel_feed', 'notification feed'],
   ['ew_unseen', 'unseen replies'],

@@ -18,8 +18,6 @@ export interface HistEntry extends Partial<WireEntry> {
   wait?: 1
   /** Judged not delivered. */
   fail?: 1
-  /** It waited for its turn when the work was stopped, and nobody will answer it. */
-  stopped?: 1
   /** Stored without its end, for want of room. */
   cut?: 1
 }

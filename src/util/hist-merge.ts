@@ -207,6 +207,8 @@ function fill(copy: HistEntry, server: HistEntry): boolean {
   if (isMediaKind(server.kind) && asText(server.text) && !copy.text) news.text = server.text
   if (seqOf(server)) {
     if (!seqOf(copy)) news.seq = server.seq
+    // Files are sent without a name for their entries; what becomes of them is told by it.
+    if (server.cmid && !copy.cmid) news.cmid = server.cmid
     if (timeOf(server) > 0 && timeOf(server) !== timeOf(copy)) news.ts = timeOf(server)
   }
   if (isRecord(server.quote) && !copy.quote) news.quote = server.quote

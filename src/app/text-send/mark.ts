@@ -3,7 +3,7 @@
 import { t } from '@/i18n'
 import { announce } from '@/ui/bubble'
 import type { HistEntry } from '@/util/hist-entry'
-import { hist, renderThread, saveHist } from '../thread'
+import { noteLineStopped, renderThread, saveHist } from '../thread'
 
 const WORDS = { wait: 'outbox.waiting', fail: 'voice.send_failed_retry' } as const
 
@@ -25,11 +25,8 @@ export function setMark(entry: HistEntry, mark?: keyof typeof WORDS): void {
 
 /** It waited for its turn when the work was stopped. That stays below it. */
 export function markStopped(cmid: string, stopped: boolean): void {
-  const entry = cmid && hist.findLast((entry) => entry.r === 'me' && entry.cmid === cmid)
-  if (!entry || Boolean(entry.stopped) === stopped) return
-  entry.stopped = stopped ? 1 : undefined
+  if (!noteLineStopped(cmid, stopped)) return
   if (stopped) unsaid.add(t('queue.stopped'))
-  saveHist()
   redrawSoon()
 }
 

@@ -14,6 +14,7 @@ import { entryUrls, type HistEntry, shownText, trimmedText } from '@/util/hist-e
 import { isRecord } from '@/util/read'
 import { isMediaKind, seqOf } from '@/viewcore/chat-list'
 import { deps } from './deps'
+import { wasLineStopped } from './stopped-lines'
 
 /** What other blocks know how to draw. Until such a block is here, its entries are shown in plain words. */
 export interface EntryViews {
@@ -88,10 +89,15 @@ function renderBody(entry: HistEntry, drawing: Drawing): HTMLElement[] {
   // The delivery ledger finds the line by it, also among equal sentences.
   if (entry.cmid) el.dataset.mf = entry.cmid
   if (!drawing.entering) el.classList.add('ew-noenter')
-  const mark = side === 'me' && (['recalled', 'stopped', 'edited'] as const).find((mark) => entry[mark])
+  const mark = side === 'me' && queueMarkOf(entry)
   if (mark) paintQueueMark(el, mark)
   if (entry.quote && isRecord(entry.quote) && !el.querySelector('.qblk')) el.prepend(quoteBlock(entry.quote))
   return entry.ts ? [el, stamp(side, entry.ts)] : [el]
+}
+
+function queueMarkOf({ recalled, cmid, edited }: HistEntry) {
+  if (recalled) return 'recalled'
+  return wasLineStopped(cmid) ? 'stopped' : edited && 'edited'
 }
 
 function messageBubble(entry: HistEntry, side: string, had: Element[] = []): HTMLElement {

@@ -14,6 +14,7 @@ import { interimTailCount } from '@/util/hist-merge'
 import { idOf } from '@/viewcore/chat-list'
 import { renderEntry, restamp } from './entry'
 import { entrySig } from './signature'
+import { wasLineStopped } from './stopped-lines'
 
 /** What the log shows. Null: it cannot be trusted, and is redrawn even while hidden. */
 let drawnSig: string | null = null
@@ -41,7 +42,8 @@ export function paint(all: HistEntry[], from: number, arriving: readonly HistEnt
 }
 
 export function itemOf(entry: HistEntry, setting = currentSetting()): LogItem {
-  return { entry, sig: entrySig(entry, setting), stamp: idOf(entry) }
+  const sig = entrySig(entry, setting)
+  return { entry, sig: wasLineStopped(entry.cmid) ? `${sig} stopped` : sig, stamp: idOf(entry) }
 }
 
 export function setThreadSig(sig: string | null): void {

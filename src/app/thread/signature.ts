@@ -11,10 +11,10 @@ interface Signed {
 }
 
 /** What the cloud's copy adds to a live entry. Of a plain or spoken message it changes the stamp, and nothing else. */
-const NUMBERING = { seq: 0, ts: 0, rid: '', pend: 0, acked: 0 }
+const NUMBERING = { seq: 0, ts: 0, rid: '', pend: 0, acked: 0, cmid: '' }
 const PLAIN_FIELDS = new Set([
   ...Object.keys(NUMBERING),
-  ...'r kind text url name mime quote cmid brain agentKind delivered'.split(' '),
+  ...'r kind text url name mime quote brain agentKind delivered'.split(' '),
 ])
 
 const signed = new WeakMap<HistEntry, Signed>()

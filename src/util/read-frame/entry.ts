@@ -57,6 +57,5 @@ export const ENTRY: Fields<HistEntry> = {
   acked: number,
   wait: flag,
   fail: flag,
-  stopped: flag,
   cut: flag,
 }
