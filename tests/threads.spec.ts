@@ -572,7 +572,7 @@ test('a quote travels with its line and leads back to what it quotes', async ({ 
   await phone.page.locator('.bubble.cc.hflash').waitFor()
 })
 
-test('a quote goes when a file is attached or its conversation is cleared, and waits while another is open', async ({
+test('a quote goes when a file is attached or its conversation is cleared, and waits for its chat, also through a reload', async ({
   cloud,
   desktop,
 }) => {
@@ -600,6 +600,7 @@ test('a quote goes when a file is attached or its conversation is cleared, and w
   await quoteGoes()
   await desktop.say('elsewhere')
   expect(await cloud.until('text')).not.toHaveProperty('quote')
+  await desktop.reload()
   await desktop.open('assistant')
   await page.locator('.hqbar', { hasText: 'Three.' }).waitFor()
   await desktop.say('back again')

@@ -8,6 +8,7 @@ export const PERSON_KEYS = [
   ['ew_outbox_v1', 'typed sends and outbox'],
   ['ew_outbox_back', 'typed sends and outbox'],
   ['ew_draft', 'unsent text'],
+  ['ew_quotes', 'history sync, quote, search and menu'],
   ['tamsel_hist', 'local history'],
   ['tamsel_reset_epochs', 'local history'],
   ['ew_stopped_lines', 'local history'],

@@ -17,6 +17,7 @@ import { reportClientError } from '@/net/client-error'
 import { outboxShow } from '@/net/outbox'
 import { local } from '@/net/storage'
 import { takeFromLastPage } from '@/ui/composer'
+import { takeQuotesFromLastPage } from '@/ui/hist-tools'
 import { onGuardedFailure } from '@/util/attempt'
 import { hasShellPlugin, inNativeShell } from '@/util/native-shell'
 import { messageOf } from '@/util/read'
@@ -66,6 +67,7 @@ export async function boot(): Promise<void> {
   markOrphanedLines()
   restoreHist()
   void takeFromLastPage(MF.resumeEdit)
+  takeQuotesFromLastPage()
   openDeferredThread()
 
   if (!getBackend()) saveBackend({ mode: 'cloud' })

@@ -2,30 +2,42 @@
 
 import { t } from '@/i18n'
 import { activeBrain } from '@/net/active-brain'
+import { backendToken } from '@/net/backend'
+import { session } from '@/net/storage'
+import { hasShellPlugin } from '@/util/native-shell'
 import { personTable } from '@/util/person-table'
+import { asList, asRecord } from '@/util/read'
 import { onThreadCleared } from '@/util/thread-cleared'
+import { tokenIdentity } from '@/util/token-identity'
 import type { QuoteRef, ThreadId } from '@/wire/types'
 import { h, setAttr } from '../dom'
+import { icon } from '../icon'
 import { tools } from './deps'
 import { jumpTo } from './jump'
 
-/** By thread: each has its own until the answer is sent. */
-const pending = personTable<{ quote: QuoteRef; bar: HTMLElement }>('history sync, quote, search and menu')
-onThreadCleared(clearQuote)
-let shown: HTMLElement | undefined
+const QUOTES_KEY = 'ew_quotes'
 
-/** Puts it above the composer, with the key that takes it back. */
-export function holdQuote(quote: QuoteRef, close: HTMLElement): void {
-  pending[activeBrain] = {
-    quote,
-    bar: h('div', { class: 'hqbar' }, h('div', { id: 'hqtext' }, ...wording(quote)), close),
-  }
+/** By thread: each has its own until the answer is sent. */
+const pending = personTable<QuoteRef>('history sync, quote, search and menu')
+onThreadCleared(clearQuote)
+let shown: { quote: QuoteRef; bar: HTMLElement } | undefined
+
+export function holdQuote(quote: QuoteRef): void {
+  pending[activeBrain] = quote
+  showQuote()
+}
+
+/** A reload keeps them, as it does the words that they go with. A composer of the shell's own keeps neither. */
+export function takeQuotesFromLastPage(): void {
+  const [person, quotes] = asList(session.getJson(QUOTES_KEY))
+  const isOurs = person && person === tokenIdentity(backendToken())
+  if (isOurs && !hasShellPlugin('NativeChatInteraction')) Object.assign(pending, asRecord(quotes))
   showQuote()
 }
 
 /** The quote stays until `clearQuote`, so that it survives a send that did not go out. */
 export function peekQuote(): QuoteRef | undefined {
-  return pending[activeBrain]?.quote
+  return pending[activeBrain]
 }
 
 /** A message with attachments carries no quote. */
@@ -42,15 +54,28 @@ export function clearQuote(thread: ThreadId = activeBrain): void {
 
 /** The open thread's, or none. */
 export function showQuote(): void {
-  const bar = pending[activeBrain]?.bar
-  if (bar === shown) return
-  shown?.remove()
-  shown = bar
-  setAttr(tools.composer, 'aria-describedby', bar ? 'hqtext' : null)
-  if (!bar) return
+  if (Object.keys(pending).length > 0) session.setJson(QUOTES_KEY, [tokenIdentity(backendToken()), pending])
+  else session.remove(QUOTES_KEY)
+  const quote = peekQuote()
+  if (quote === shown?.quote) return
+  shown?.bar.remove()
+  shown = quote && { quote, bar: quoteBar(quote) }
+  setAttr(tools.composer, 'aria-describedby', shown ? 'hqtext' : null)
+  if (!shown) return
   // Where the shell draws the composer, ours is off the page.
-  if (tools.composeRow.isConnected) tools.composeRow.before(bar)
-  else document.getElementById('logwrap')?.append(bar)
+  if (tools.composeRow.isConnected) tools.composeRow.before(shown.bar)
+  else document.getElementById('logwrap')?.append(shown.bar)
+}
+
+/** Stands above the composer, with the key that takes the quote back. */
+function quoteBar(quote: QuoteRef): HTMLElement {
+  function onclick(click: Event): void {
+    click.stopPropagation()
+    clearQuote()
+    tools.composer.focus()
+  }
+  const close = h('button', { class: 'iconbtn', 'aria-label': t('hist.quote_cancel'), onclick }, icon('x'))
+  return h('div', { class: 'hqbar' }, h('div', { id: 'hqtext' }, ...wording(quote)), close)
 }
 
 /** Stands first in the quoting bubble; a tap goes to the quoted message. */

@@ -4,11 +4,9 @@ import { t } from '@/i18n'
 import { type HistEntry, shownText } from '@/util/hist-entry'
 import { table } from '@/util/table'
 import { seqOf, timeOf } from '@/viewcore/chat-list'
-import { h } from '../dom'
-import { icon } from '../icon'
 import { toast } from '../notify'
 import { tools } from './deps'
-import { clearQuote, holdQuote } from './quote'
+import { holdQuote } from './quote'
 
 /** In code points. */
 const QUOTE_MAX = 300
@@ -33,14 +31,7 @@ export function startQuote(entry: HistEntry): void {
   }
   const who = cut(tools.whoOf(entry), WHO_MAX)
   const quote = { seq: seqOf(entry), ts: timeOf(entry), r: entry.r, text: quoteText(entry), ...(who && { who }) }
-  const close = h('button', { class: 'iconbtn', 'aria-label': t('hist.quote_cancel'), onclick: cancel }, icon('x'))
-  holdQuote(quote, close)
-  tools.composer.focus()
-}
-
-function cancel(click: Event): void {
-  click.stopPropagation()
-  clearQuote()
+  holdQuote(quote)
   tools.composer.focus()
 }
 
