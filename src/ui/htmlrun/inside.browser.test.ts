@@ -79,10 +79,10 @@ test('what a sandbox cannot give fails without ending the script, and no dialog 
     addEventListener('unhandledrejection', (event) => event.preventDefault())
     if ('serviceWorker' in navigator) navigator.serviceWorker.register('/sw.js')
     caches.open('v1')
-    indexedDB.open('notes').onerror = () => parent.postMessage('no database', '*')
+    indexedDB.open('notes').onerror = ({ target }) => parent.postMessage(target.error.name, '*')
     document.querySelector('button').click()
     parent.postMessage([alert('Hello'), confirm('Sure?'), prompt('Who?', 'Ann'), prompt('Who?')], '*')
     try { while (true) alert('Again') } catch { parent.postMessage('ended', '*') }
   </script>`)
-  await expect.poll(() => told).toEqual([[undefined, true, 'Ann', null], 'ended', 'no database'])
+  await expect.poll(() => told).toEqual([[undefined, true, 'Ann', null], 'ended', 'InvalidStateError'])
 })

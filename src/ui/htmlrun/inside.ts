@@ -147,19 +147,15 @@ export function furnishSandbox(): void {
       getRegistrations: nothing([]),
     }),
   })
-  define(window, 'indexedDB', {
-    value: {
-      open() {
-        const request = Object.assign(new EventTarget(), { onerror: (_: Event) => {}, error: null })
-        later(() => {
-          const failure = new Event('error')
-          request.onerror(failure)
-          request.dispatchEvent(failure)
-        })
-        return request
-      },
-    },
-  })
+  /** Pages read the reason from the event's target, and go on without a database. */
+  const openNothing = () => {
+    const error = new DOMException('Not available here', 'InvalidStateError')
+    const request = Object.assign(new EventTarget(), { onerror: (_: Event) => {}, error })
+    request.addEventListener('error', (failure) => request.onerror?.(failure))
+    later(() => request.dispatchEvent(new Event('error')))
+    return request
+  }
+  define(window, 'indexedDB', { value: { open: openNothing, deleteDatabase: openNothing, databases: nothing([]) } })
 
   /**
    * No script can wait for an answer. A question counts as declined, and stands in the page. Once it is answered, what
