@@ -101,7 +101,7 @@ export function createPerson(who: Who, device: Device, voice: Voice, diary: Diar
     await cell.waitFor()
     await type(tab, ` ${number} attached`)
     const text = await pressEnter(tab)
-    await page.locator('.attachcell[inert]').waitFor({ state: 'detached' })
+    await page.locator('#log .bubble[data-up-pct]').waitFor({ state: 'detached' })
     if ((await cell.count()) === 0) return void record(tab, text, { file: draft.name })
 
     diary.note(`${tab.name}: "${text}" is given back`)
