@@ -34,7 +34,9 @@ export function updateBrainName(): void {
 
 /** In a chat the header says whom the text field writes to. On the list nothing else does. */
 export function updateHint(): void {
-  const name = threadTitle(activeBrain)
+  const title = threadTitle(activeBrain)
+  // In Arabic a Latin agent and its folder would run together, and the agent be the first to be cut off.
+  const name = document.dir === 'rtl' ? title.replace(' · ', '\u200f · ') : title
   const hint = t('compose.ph_to', { name })
   if (chatHidden()) showHint(hint, name)
   else showHint(t('compose.ph'))

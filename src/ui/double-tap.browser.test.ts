@@ -16,18 +16,27 @@ beforeEach(() => {
   document.body.replaceChildren()
 })
 
-/** A finger's click: its `detail` stays 1, and old iPhones say that it is a mouse's. */
-function tapAt(x: number, y: number, pauseMs: number): void {
+/** A finger's click: its `detail` stays 1, and old iPhones say that it is a mouse's. A mouse counts its clicks. */
+function tapAt(x: number, y: number, pauseMs: number, mouseClicks = 0): void {
   const target = document.elementFromPoint(x, y) ?? document.body
   const fire = (type: string, ms: number, pointerType: string) => {
     clock += ms
-    const init = { bubbles: true, cancelable: true, isPrimary: true, clientX: x, clientY: y, detail: 1, pointerType }
+    const init = {
+      bubbles: true,
+      cancelable: true,
+      isPrimary: true,
+      clientX: x,
+      clientY: y,
+      detail: mouseClicks || 1,
+      pointerType,
+    }
     const event = new PointerEvent(type, init)
     Object.defineProperty(event, 'timeStamp', { value: clock })
     target.dispatchEvent(event)
   }
-  fire('pointerdown', pauseMs, 'touch')
-  fire('pointerup', PRESS_MS, 'touch')
+  const pointer = mouseClicks ? 'mouse' : 'touch'
+  fire('pointerdown', pauseMs, pointer)
+  fire('pointerup', PRESS_MS, pointer)
   fire('click', 0, 'mouse')
 }
 
@@ -40,11 +49,13 @@ test.each([
   ['a double tap', [300], ['a']],
   ['a burst', [200, 200, 200], ['a']],
   ['two taps', [400], ['a', 'a']],
-])('%s on a key', (_, pauses, clicks) => {
+])('%s on a key, by finger and by mouse', (_, pauses, clicks) => {
   const a = key('a')
   document.body.append(a)
   for (const pause of [1000, ...pauses]) tapAt(...middleOf(a), pause)
   expect(heard).toEqual(clicks)
+  for (const [n, pause] of [1000, ...pauses].entries()) tapAt(...middleOf(a), pause, n + 1)
+  expect(heard).toEqual([...clicks, ...clicks])
 })
 
 test('the second half does not reach what has moved under the finger, the next tap does', () => {

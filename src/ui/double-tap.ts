@@ -66,7 +66,8 @@ function isSecondHalf({ detail, target }: MouseEvent): boolean {
   const isNear = Math.hypot(now.clientX - before.clientX, now.clientY - before.clientY) < DOUBLE_TAP_PX
   const isQuick = now.timeStamp - clicked.endedAt < DOUBLE_TAP_MS
   if (now.pointerType === 'mouse' ? detail < 2 : !(isNear && isQuick)) return false
-  if (keyOf(target) === clicked.key) return !clicked.key.matches(OWN_TAPS)
+  // Of a mouse's clicks many systems count up to half a second: somebody may open a fold and close it again.
+  if (keyOf(target) === clicked.key) return isQuick && !clicked.key.matches(OWN_TAPS)
   return keyOf(document.elementFromPoint(before.clientX, before.clientY)) !== clicked.key
 }
 
