@@ -65,6 +65,7 @@ test('words for an agent that has gone stay in the field', async ({ phone, cloud
   await phone.composer.fill('Count the books')
   cloud.change((account) => account.computers.pop())
   await textOf(phone, '#brainname').toBe('computer')
+  await phone.context.addInitScript(answerLate)
   await phone.reload()
   await phone.row(ATLAS).waitFor()
   await expect.poll(() => phone.composer.inputValue()).toBe('Count the books')
@@ -83,3 +84,9 @@ test('under the list the field names its agent, and no key stops one', async ({ 
   await phone.open('assistant')
   await expect.poll(() => key.getAttribute('data-mode')).toBe('stop')
 })
+
+/** Runs in the page: who is there is known before the last page's words are. */
+function answerLate(): void {
+  const query = navigator.locks.query.bind(navigator.locks)
+  navigator.locks.query = () => new Promise((resolve) => setTimeout(() => resolve(query()), 2000))
+}

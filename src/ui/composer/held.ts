@@ -59,6 +59,8 @@ let edit: Edit | undefined
 const lent = new Set<{ thread: ThreadId; text: string; line?: QueuedLine }>()
 /** Until then the last page's words are all that is kept. */
 let isTaken = false
+/** The thread that had gone by then. */
+let gone: ThreadId | undefined
 let restTimer = 0
 let keptLength = 0
 
@@ -74,6 +76,7 @@ export function returnToComposer(text: string, thread: ThreadId): void {
 
 /** Nobody can open that thread any more: what was being written in it comes along. */
 export function bringWords(from: ThreadId): void {
+  if (!isTaken) gone = from
   readField()
   const its = heldIn(from)
   const text = onOwnLines(its.draft, its.edit && changedWords(its.edit))
@@ -179,7 +182,7 @@ export function isTyping(): boolean {
 
 export function forgetHeldWords(): void {
   typed = ''
-  edit = undefined
+  edit = gone = undefined
   lent.clear()
   clearTable(held)
   forgetNextPage()
@@ -248,7 +251,8 @@ export async function takeFromLastPage(resume: (line: QueuedLine) => void): Prom
   readField()
   for (const kept of found) takeKept(kept, resume)
   isTaken = true
-  showField()
+  if (gone) bringWords(gone)
+  else showField()
 }
 
 function takeKept([person, words, edits]: unknown[], resume: (line: QueuedLine) => void): void {
