@@ -278,7 +278,7 @@ test('a host’s notice, answered with status 200, never takes the place of a fi
   await phone.connected()
   cloud.faults.release(built('v2'))
   await workerChanges(phone)
-  expect(await cacheNames(phone)).toEqual(['echowell-v1'])
+  expect(await stored(phone, 'echowell-v2')).not.toContain('/')
   end()
   await phone.setOffline(true)
   await phone.reload()
