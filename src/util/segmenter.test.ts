@@ -1,12 +1,15 @@
 import { expect, test } from 'vitest'
 import { createSegmenter } from './segmenter'
 
-type Run = [frames: number, isSpeech: number, level?: number]
+type Run = [frames: number, isSpeech: number, level?: number, isNewMicrophone?: boolean]
 
 /** Plays runs of frames, louder and fainter ones in decibels, and tells at which frame something happened. */
 function play(...runs: Run[]): string[] {
   const answers = runs.flatMap(([frames, isSpeech]) => Array<number>(frames).fill(isSpeech))
   const sounds = runs.flatMap(([frames, , level = 0]) => Array<number>(frames).fill(10 ** (level / 20)))
+  const changes = runs.flatMap(([frames, , , isNew = false]) =>
+    Array.from({ length: frames }, (_, at) => isNew && at === 0),
+  )
   const diary: string[] = []
   let now = 0
   const segment = createSegmenter({
@@ -14,7 +17,7 @@ function play(...runs: Run[]): string[] {
     forget: () => now && diary.push(`${now} forget`),
   })
   while (++now <= answers.length) {
-    const heard = segment(Float32Array.of(sounds[now - 1] ?? 0))
+    const heard = segment(Float32Array.of(sounds[now - 1] ?? 0), changes[now - 1])
     if (heard.event) diary.push(`${now} ${heard.event}`)
   }
   return diary
@@ -62,6 +65,11 @@ test.each<[name: string, heard: Run[], events: string[]]>([
     'is anybody’s after a silence',
     [...talk(3, 0), [60, 0, -60], ...talk(3, TELEVISION), [60, 0, -60]],
     ['1 start', '127 end', '151 start', '277 end'],
+  ],
+  [
+    'is anybody’s on a new microphone',
+    [...talk(3, 0), [38, 0, -60], [1, 0, -60, true], ...talk(3, TELEVISION), [60, 0, -60]],
+    ['1 start', '127 end', '130 start', '256 end'],
   ],
 ])('with a television in the room a segment %s', (_, heard, events) => {
   expect(play(...heard).filter((event) => !event.endsWith('forget'))).toEqual(events)
