@@ -109,6 +109,7 @@ export function syncAgentLiveSay(): void {
 
 /** After every gap, in the line or in the looking: nobody knows what was written or landed in it. */
 export function resetAgentLiveSay(): void {
+  handOver = undefined
   books.clear()
   cameAt = Date.now()
   syncAgentLiveSay()

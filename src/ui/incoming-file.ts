@@ -9,6 +9,7 @@ import { mayFail } from '@/util/attempt'
 import { fileTypeIcon } from '@/util/file-icon'
 import { extOf, fileOpenKind, trueMime } from '@/util/file-open-kind'
 import { entryUrls, type HistEntry } from '@/util/hist-entry'
+import { watchIdentity } from '@/util/identity'
 import { isSvgSrc } from '@/util/misc'
 import { onWipe } from '@/util/wipe'
 import { bubble, scrollBottomIfPinned } from './bubble'
@@ -129,8 +130,10 @@ function nameUnseen(film: HTMLElement, entry: HistEntry, url: string): void {
 }
 
 async function showDrawing(img: HTMLImageElement, url: string, showLink: (el: HTMLElement) => void): Promise<void> {
+  const samePerson = watchIdentity()
   const bytes = await fetchMediaDoc(url)
   const isCheap = bytes instanceof Blob ? await isCheapToDraw(bytes) : undefined
+  if (!samePerson()) return
   if (isCheap !== undefined) drawable.set(url, isCheap)
   if (isCheap) await showFetched(img, url, bytes)
   else if (isCheap === false) showLink(img)
