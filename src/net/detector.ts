@@ -124,7 +124,7 @@ export function createDetector(options: DetectorOptions): Detector {
       try {
         const stream = await openMicrophone(ended)
         if (ended.aborted) return
-        ear.worker?.postMessage(null)
+        framer.port.postMessage('new microphone')
         return plugIn(stream, framer, ended)
       } catch (error) {
         // Whoever has just refused it is not asked again.

@@ -2,11 +2,8 @@
 
 import { isCheapToDraw } from '@/util/drawing-cost'
 
-addEventListener(
-  'message',
-  ({ data }) =>
-    void data.text().then(
-      (source: string) => postMessage(isCheapToDraw(source)),
-      () => postMessage(undefined),
-    ),
-)
+self.onmessage = ({ data: drawing }: MessageEvent<Blob>) =>
+  void drawing
+    .text()
+    .then(isCheapToDraw, () => undefined)
+    .then((answer) => postMessage(answer))

@@ -10,7 +10,7 @@ import { fileTypeIcon } from '@/util/file-icon'
 import { extOf, fileOpenKind, trueMime } from '@/util/file-open-kind'
 import { entryUrls, type HistEntry } from '@/util/hist-entry'
 import { watchIdentity } from '@/util/identity'
-import { isSvgSrc } from '@/util/misc'
+import { isSvgSrc, trimSet } from '@/util/misc'
 import { onWipe } from '@/util/wipe'
 import { bubble, scrollBottomIfPinned } from './bubble'
 import { type Child, h } from './dom'
@@ -22,11 +22,12 @@ type Described = Pick<HistEntry, 'kind' | 'url' | 'name' | 'mime'>
 /** With these "photo\u202Egnp.exe" would read as a picture's name. */
 const DIRECTION_OVERRIDES = /[\u202a-\u202e\u2066-\u2069]/g
 
+const DRAWABLE_MAX = 200
+
 let atHand: { url: string; el?: HTMLElement } | undefined
 /** Films that failed, the lines of pictures that nothing answered for, and the connection that stood then. */
 const unanswered = new Map<HTMLElement, { entry: HistEntry; epoch: number }>()
-
-/** Drawings by their address: whether they can be shown without holding up the app. */
+/** The latest drawings by their address: whether they can be shown without holding up the app. */
 const drawable = new Map<string, boolean>()
 
 onWipe('what the log has drawn', () => {
@@ -135,6 +136,7 @@ async function showDrawing(img: HTMLImageElement, url: string, showLink: (el: HT
   const isCheap = bytes instanceof Blob ? await isCheapToDraw(bytes) : undefined
   if (!samePerson()) return
   if (isCheap !== undefined) drawable.set(url, isCheap)
+  trimSet(drawable, DRAWABLE_MAX)
   if (isCheap) await showFetched(img, url, bytes)
   else if (isCheap === false) showLink(img)
   else img.dispatchEvent(new Event('error'))

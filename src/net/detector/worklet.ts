@@ -17,8 +17,9 @@ class MicrophoneFrames extends AudioWorkletProcessor {
   constructor() {
     super()
     let way: MessagePort | undefined
-    // Each stretch of listening brings its own way to the worker, and begins with an empty frame. None comes at its end.
-    this.port.onmessage = ({ ports: [worker] }) => {
+    // Each stretch of listening brings its own way to the worker, and begins a new frame. None comes at its end.
+    this.port.onmessage = ({ data: isNewMicrophone, ports: [worker] }) => {
+      if (isNewMicrophone) return way?.postMessage(new Float32Array())
       way?.close()
       way = worker
       this.feed = worker && createFramer(sampleRate, (frame) => worker.postMessage(frame, [frame.buffer]))
