@@ -3,7 +3,7 @@
 import { createHash } from 'node:crypto'
 import { t } from '@/i18n'
 import { PASSWORD, tracesOf } from './support/account'
-import { expect, test as inBrowser } from './support/journey'
+import { crash, expect, test as inBrowser } from './support/journey'
 import { watchNotices } from './support/listener'
 import { plugMicrophone } from './support/microphone'
 import { level, recordOutput } from './support/output-recorder'
@@ -261,6 +261,33 @@ test('the surface drives menus and picker, and steps aside for whatever covers t
   await phone.shows({ visible: false, signedIn: false, accountName: '' })
   await page.click('#privacydoc > button')
   await phone.shows({ signedIn: true })
+})
+
+test('what is typed natively outlives a crash, and what was deleted or sent there does not come back', async ({
+  shell,
+  expectedErrors,
+}) => {
+  expectedErrors.push(/The tab crashed/)
+  const phone = await shell({ platform: 'ios' })
+  const kept = () => phone.stored('ew_draft')
+  const type = async (text: string) => {
+    await phone.tap('draft', { text })
+    await expect.poll(kept).toContain(text)
+  }
+  await phone.open('agent:atlas')
+  await type('Not like this')
+  await phone.tap('draft', { text: '' })
+  expect(await kept()).toBeNull()
+  await type('Buy oat milk')
+  await phone.tap('send', { text: 'Buy oat milk' })
+  await expect.poll(kept).toBeNull()
+
+  await type('And bread')
+  await crash(phone)
+  const next = await phone.newTab()
+  await expect
+    .poll(() => next.page.evaluate(() => window.__shell.calls.findLast(({ op }) => op === 'configure')?.args))
+    .toMatchObject({ draft: 'And bread' })
 })
 
 test.for([

@@ -2,7 +2,7 @@
 
 import { signOut, tracesOf } from './support/account'
 import { file, pick } from './support/files'
-import { type Device, expect, test } from './support/journey'
+import { crash, type Device, expect, test } from './support/journey'
 import { busyThread, clearConversation, echo, fateOf, NEXT_TURN_MS, press, queue } from './support/queue'
 
 /** Less than a turn. */
@@ -14,13 +14,6 @@ const openByNotification = ({ page }: Pick<Device, 'page'>, thread: string) =>
     const data = { type: 'ew_open', url: `/?b=${thread}` }
     navigator.serviceWorker.dispatchEvent(new MessageEvent('message', { data }))
   }, thread)
-/** As when memory runs out: the page hears nothing of it. */
-async function crash({ page, context }: Device): Promise<void> {
-  const devTools = await context.newCDPSession(page)
-  const crashed = page.waitForEvent('crash')
-  devTools.send('Page.crash').catch(() => {})
-  await crashed
-}
 const isOffline = ({ page }: Device) => page.locator('#condot.connecting').waitFor({ state: 'attached' })
 
 test('an edit that has changed nothing ends when its thread or the chat is left', async ({ cloud, phone }) => {

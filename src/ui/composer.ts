@@ -16,6 +16,7 @@ export {
   isEditing,
   isTyping,
   keepForNextPage,
+  keepOnceRested,
   type LentWords,
   lendFromComposer,
   type QueuedLine,

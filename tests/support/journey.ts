@@ -141,6 +141,14 @@ export async function stopClock({ page }: Device): Promise<void> {
   await page.clock.pauseAt((await page.evaluate(() => Date.now())) + 15_000)
 }
 
+/** As when memory runs out: the page hears nothing of it. */
+export async function crash({ page, context }: Pick<Device, 'page' | 'context'>): Promise<void> {
+  const devTools = await context.newCDPSession(page)
+  const crashed = page.waitForEvent('crash')
+  devTools.send('Page.crash').catch(() => {})
+  await crashed
+}
+
 /** Records what changes in the body from now on; the head gets its links while rooms are fetched ahead. */
 export async function watchPage({ page }: Device) {
   await page.evaluate(() => document.fonts.ready)

@@ -4,6 +4,7 @@ import { t } from '@/i18n'
 import { reportVoiceError } from '@/net/voice-report'
 import { openAttachmentPicker } from '@/ui/attach-pickers'
 import { showTextField } from '@/ui/compose-mode'
+import { keepOnceRested } from '@/ui/composer'
 import { withdrawConsent } from '@/ui/consent-web'
 import { byId } from '@/ui/dom'
 import { toast } from '@/ui/notify'
@@ -98,8 +99,10 @@ export function onChatAction(event: unknown): void {
   if (!UNANSWERED.includes(type)) sync()
 }
 
+/** An `input` event would open the page's own menu, and tell the surface what it has just said. */
 function takeDraft({ text }: Action): void {
   deps.ta.value = asText(text)
+  keepOnceRested()
   syncSendMode()
 }
 
