@@ -1,23 +1,33 @@
 /**
  * Every input of the user, from the moment it is made until the cloud confirms it. It survives a dropped line and a
  * reload, and goes out again in order and under the same id once a new connection has shown what the cloud already has.
- * Loading this module reads one flag.
  */
 
-import { attempt } from '@/util/attempt'
 import { urlTail } from '@/util/hist-entry'
 import { armPending } from '@/util/pending'
 import type { Down, ThreadId, WireEntry } from '@/wire/types'
 import { thisConn } from './conn-epoch'
 import * as box from './outbox/box'
 import type { Confirmation, InputKind, KindHandlers, NewInput, OutboxEntry, RememberedLine } from './outbox/entry'
-import { BACK_KEY, isExpired, noteTakenBack, OUTBOX_KEY, ofOtherTabs, takenBack } from './outbox/shelf'
-import { local } from './storage'
+import {
+  awaitsUpload,
+  blocksLater,
+  dedupe,
+  inOrder,
+  isInDoubt,
+  isOnThisLine,
+  mayRelease,
+  mustGoOut,
+  outboxHasWaiting,
+  setDedupe,
+} from './outbox/order'
+import { BACK_KEY, isExpired, OUTBOX_KEY, ofOtherTabs, takenBack } from './outbox/shelf'
 import { afterTab } from './tabs'
 import type { SentFile } from './upload'
 import { getTransportOwner } from './ws'
 
-export type { KindHandlers, OutboxEntry, RememberedLine }
+export { leavesByItself, outboxHasWaiting } from './outbox/order'
+export type { KindHandlers, OutboxEntry }
 
 interface OutboxDeps {
   /** Whether login and consent stand. Asked silently; call `outboxRelease` when the answer turns to yes. */
@@ -26,7 +36,6 @@ interface OutboxDeps {
   onGivenUp(): void
 }
 
-const DEDUPE_KEY = 'ew_outbox_dedupe'
 const STUCK_MS = 5 * 60_000
 const CHECK_MS = 30_000
 /** A connection that brings no full history in this time holds nothing back any longer. */
@@ -36,14 +45,12 @@ const READING_MS = 2000
 
 let deps: OutboxDeps = { mayLeave: () => true, onGivenUp() {} }
 let loaded = false
-/** The cloud acknowledges inputs by id, and so takes each only once. Without that a resend could be answered twice. */
-let dedupe = local.get(DEDUPE_KEY) === '1'
 let checkTimer = 0
 
 export function initOutbox(given: OutboxDeps): void {
   deps = given
   addEventListener('storage', ({ key }) => {
-    if (key === BACK_KEY) drop(takenBack())
+    if (key === BACK_KEY) box.withdraw(takenBack())
     if (key !== OUTBOX_KEY) return
     box.tidy()
     watchOtherTabs()
@@ -109,7 +116,7 @@ export function outboxDrop(cmid: string): void {
 /** The person has cleared the thread. What has not arrived in it is taken back, and never goes out. */
 export function outboxWithdraw(thread: ThreadId): void {
   const inThread = inOrder().filter(({ brain }) => brain === thread)
-  if (inThread.length > 0) takeBack(inThread.flatMap(namesOf))
+  if (inThread.length > 0) box.takeBack(inThread.flatMap(namesOf))
 }
 
 /** The person is being asked whether to take a message back. Until the answer it stays, and what follows waits. */
@@ -121,7 +128,7 @@ export function outboxQuestion(name: string) {
     /** False when it has arrived meanwhile. */
     takeBack(): boolean {
       if (entry && outboxEntry(name) !== entry) return false
-      takeBack(entry ? namesOf(entry) : [name])
+      box.takeBack(entry ? namesOf(entry) : [name])
       outboxRelease()
       return true
     },
@@ -137,7 +144,7 @@ export function outboxQuestion(name: string) {
 /** The line is gone. What it took and the cloud never confirmed goes out again on the next one, and says so. */
 export function outboxOnDrop(): void {
   const unconfirmed = dedupe ? inOrder().filter(({ state }) => state === 'sent') : []
-  for (const entry of unconfirmed) attempt('outbox', () => box.kinds[entry.kind]?.waiting?.(entry))
+  for (const entry of unconfirmed) box.ask(entry, 'waiting')
 }
 
 export function outboxHas(cmid: string): boolean {
@@ -153,15 +160,6 @@ export function outboxIdOf({ cmid = '', url }: Pick<WireEntry, 'cmid' | 'url'>):
 
 export function outboxEntry(cmid: string): OutboxEntry | null {
   return box.entries.get(cmid) ?? null
-}
-
-/**
- * Nothing overtakes: while this is true an input of this thread is parked behind the others, even on an open line. With
- * the `cmid` of one that is held already, or the time of one that is not, only what came before it counts.
- */
-export function outboxHasWaiting(thread: ThreadId, cmid = '', madeBefore = Infinity): boolean {
-  const isAhead = (entry: OutboxEntry) => entry.ts < madeBefore && (!entry.uploading || entry.brain === thread)
-  return earlierThan(cmid).some((entry) => isAhead(entry) && blocksLater(entry))
 }
 
 /** A new connection has said whose it is. */
@@ -220,7 +218,7 @@ export function outboxAfterSnapshot(history: readonly WireEntry[]): Set<string> 
   const cared = new Set<string>()
   for (const entry of inOrder()) {
     if (known.has(entry.cmid)) box.confirm(entry, 'hist')
-    else if (hasLanded(entry)) box.confirm(entry, 'landed')
+    else if (box.ask(entry, 'landed')) box.confirm(entry, 'landed')
     else if (mustGoOut(entry)) entry.state = 'unsent'
     else if (!isOnThisLine(entry)) {
       entry.judged = true
@@ -236,16 +234,16 @@ export function outboxAfterSnapshot(history: readonly WireEntry[]): Set<string> 
 export function outboxRelease(): void {
   const back = takenBack()
   // A tab that was asleep has not heard of it.
-  if (inOrder().some(({ cmid }) => back.has(cmid))) drop(back)
+  if (inOrder().some(({ cmid }) => back.has(cmid))) box.withdraw(back)
   const mayGo = (entry: OutboxEntry) => blocksLater(entry) && !awaitsUpload(entry)
   if (mayRelease()) inOrder().filter(mayGo).every(send)
   const left = inOrder().filter((entry) => entry.state === 'unsent' && blocksLater(entry))
-  for (const entry of left) attempt('outbox', () => box.kinds[entry.kind]?.waiting?.(entry))
+  for (const entry of left) box.ask(entry, 'waiting')
 }
 
 /** At the start: the device may have stored an input here, and not the line that shows it. */
 export function outboxShow(entries = inOrder()): void {
-  for (const entry of entries) attempt('outbox', () => box.kinds[entry.kind]?.inherited?.(entry))
+  for (const entry of entries) box.ask(entry, 'inherited')
 }
 
 /** The user's tap. True when the input went out now; otherwise it waits its turn. */
@@ -282,7 +280,7 @@ function rebuild(cmid: string, line: RememberedLine): OutboxEntry | null {
 
 function send(entry: OutboxEntry): boolean {
   if (entry.inQuestion || isInDoubt(entry) || !box.isOwners(entry) || !deps.mayLeave()) return false
-  if (!attempt('outbox', () => box.kinds[entry.kind]?.send?.(entry))) return false
+  if (!box.ask(entry, 'send')) return false
   outboxSent(entry.cmid)
   return true
 }
@@ -303,54 +301,6 @@ function setState(cmid: string, state: OutboxEntry['state']): void {
   box.save()
 }
 
-/** Whether the entry holds up the rest: it will go out by itself, or nobody knows yet whether it arrived. */
-function blocksLater(entry: OutboxEntry): boolean {
-  return leavesByItself(entry) || isInDoubt(entry) || isUnjudged(entry)
-}
-
-export function leavesByItself(entry: OutboxEntry): boolean {
-  if (!mayRelease()) return mustGoOut(entry)
-  // After a reload the code that sends a recording comes later than that for lines.
-  const hasSender = entry.kind in box.kinds || !thisConn().waitedOut
-  return !entry.unreadable && entry.state === 'unsent' && box.isOwners(entry) && hasSender
-}
-
-/** Unless the history holds it: it never left, or it left on an earlier line and the cloud takes each id once. */
-function mustGoOut(entry: OutboxEntry): boolean {
-  if (entry.unreadable) return false
-  return entry.state === 'unsent' || (entry.state === 'sent' && dedupe && !isOnThisLine(entry))
-}
-
-/**
- * An earlier line took it, and the first history is still to tell. Later ones wait even if it would not be resent: the
- * acknowledgement of one of them can make that safe, and this one would then follow it.
- */
-function isUnjudged(entry: OutboxEntry): boolean {
-  return !mayRelease() && entry.state === 'sent' && !entry.judged && !entry.unreadable && !isOnThisLine(entry)
-}
-
-/** Its own files, or those that were sent before it into its thread. An upload holds up no other thread. */
-function awaitsUpload({ cmid, brain, uploading = false }: OutboxEntry): boolean {
-  return uploading || earlierThan(cmid).some((entry) => entry.uploading && entry.brain === brain)
-}
-
-/** An earlier line took it, a resend might be answered twice, and its sender still listens for a sign of it. */
-function isInDoubt(entry: OutboxEntry): boolean {
-  if (dedupe || entry.state !== 'sent' || isOnThisLine(entry) || thisConn().waitedOut) return false
-  return attempt('outbox', () => box.kinds[entry.kind]?.inDoubt?.(entry)) === true
-}
-
-/** Its acknowledgement is still due. */
-function isOnThisLine({ state, sentOn }: OutboxEntry): boolean {
-  return state === 'sent' && sentOn === thisConn()
-}
-
-/** The first history has told what the cloud holds, or has kept everybody waiting for long enough. */
-function mayRelease(): boolean {
-  const { snapshot, waitedOut } = thisConn()
-  return snapshot || waitedOut
-}
-
 function stopWaiting(): void {
   if (thisConn().readyAt > 0) waitNoLonger()
 }
@@ -368,29 +318,14 @@ function waitNoLonger(): void {
  */
 function resendUnjudged(entries: OutboxEntry[]): void {
   for (const entry of entries) {
-    if (entry.kind !== 'file' && mustGoOut(entry) && !hasLanded(entry)) entry.state = 'unsent'
+    if (entry.kind !== 'file' && mustGoOut(entry) && !box.ask(entry, 'landed')) entry.state = 'unsent'
   }
   outboxRelease()
-}
-
-/** In every tab. */
-function takeBack(names: string[]): void {
-  noteTakenBack(names)
-  drop(new Set(names))
 }
 
 /** In the history a file has no id, and goes by its address. */
 function namesOf({ cmid, kind, url, files = [] }: OutboxEntry): string[] {
   return kind === 'file' ? [cmid, urlTail(url), ...files.map((file) => urlTail(file.url))] : [cmid]
-}
-
-function drop(names: ReadonlySet<string>): void {
-  if (names.size === 0) return
-  for (const entry of inOrder()) if (names.has(entry.cmid)) box.remove(entry)
-  box.save()
-  for (const { withdrawn } of Object.values(box.kinds)) {
-    for (const name of names) attempt('outbox', () => withdrawn?.(name))
-  }
 }
 
 function watchOtherTabs(): void {
@@ -406,10 +341,6 @@ function inherit(tabId: string): void {
   if (restore) void box.restoreRecordings(restore).then(outboxRelease)
 }
 
-function hasLanded(entry: OutboxEntry): boolean {
-  return attempt('outbox', () => box.kinds[entry.kind]?.landed?.(entry)) === true
-}
-
 function confirmWithoutAck(cmid: string, via: Confirmation): void {
   const entry = outboxEntry(cmid)
   if (!entry) return
@@ -417,11 +348,6 @@ function confirmWithoutAck(cmid: string, via: Confirmation): void {
   // It owes no acknowledgement for files.
   if (entry.kind !== 'file' && isOnThisLine(entry) && !thisConn().acked) setDedupe(false)
   box.confirm(entry, via)
-}
-
-function setDedupe(on: boolean): void {
-  if (on !== dedupe) local.set(DEDUPE_KEY, on ? '1' : '0')
-  dedupe = on
 }
 
 function startChecking(): void {
@@ -436,7 +362,7 @@ function stopChecking(): void {
 function check(): void {
   giveUpExpired()
   for (const entry of inOrder()) {
-    if (hasLanded(entry)) box.confirm(entry, 'landed')
+    if (box.ask(entry, 'landed')) box.confirm(entry, 'landed')
     else if (isOverdue(entry)) askForTap(entry)
   }
   box.save()
@@ -455,7 +381,7 @@ function giveUpExpired(): void {
 /** From now on it does not leave by itself. */
 function askForTap(entry: OutboxEntry): void {
   entry.stuck = true
-  if (attempt('outbox', () => box.kinds[entry.kind]?.stuck?.(entry))) entry.state = 'held'
+  if (box.ask(entry, 'stuck')) entry.state = 'held'
 }
 
 /** A cloud that does not acknowledge may well have what was sent; then the next history decides, not the clock. */
@@ -463,17 +389,6 @@ function isOverdue(entry: OutboxEntry): boolean {
   const { state, stuck, ts, again = ts } = entry
   const isLate = !stuck && Date.now() - again >= STUCK_MS && (state === 'unsent' || (state === 'sent' && dedupe))
   return isLate && !awaitsUpload(entry)
-}
-
-function inOrder(): OutboxEntry[] {
-  return [...box.entries.values()].sort((a, b) => a.ts - b.ts)
-}
-
-/** All, when it is not held yet. */
-function earlierThan(cmid: string): OutboxEntry[] {
-  const all = inOrder()
-  const at = all.findIndex((entry) => entry.cmid === cmid)
-  return at < 0 ? all : all.slice(0, at)
 }
 
 function inputIdsIn(history: readonly WireEntry[]): string[] {

@@ -4,7 +4,10 @@
  * seconds later the room is 20 dB louder. So a faint voice that comes closer by and by is kept at its distance.
  */
 
+/** How the model's answers are read: from here on somebody speaks … */
 export const SPEECH_ABOVE = 0.68
+/** … and up to here it is sure of hearing nobody. */
+export const STILL_UP_TO = 0.1
 
 /** Levels are in decibels, and a second has 31 frames. What is so much fainter than the loudest begins no sentence … */
 const BEGINS_ABOVE = -18
@@ -24,7 +27,6 @@ const LOWER_PER_FRAME = 0.03
 const LEFT_IN_SENTENCE = 0.6
 
 /** After nearly two seconds in which nobody at all was heard, anybody may speak. */
-const STILL_UP_TO = 0.1
 const STILL_FRAMES = 56
 
 /** Gives the frame's probability to be speech, which for a faint voice is 0. */

@@ -1,6 +1,6 @@
 /** Cuts what the microphone hears into segments of speech, frame by frame. */
 
-import { createNearVoice, SPEECH_ABOVE } from './near-voice'
+import { createNearVoice, SPEECH_ABOVE, STILL_UP_TO } from './near-voice'
 import { VOICE_RATE_HZ } from './pcm'
 import { FRAME_SAMPLES, type SpeechModel } from './speech-model'
 
@@ -15,7 +15,6 @@ export interface Heard {
 
 export { FRAME_SAMPLES }
 export const FRAME_MS = (1000 * FRAME_SAMPLES) / VOICE_RATE_HZ
-export { SPEECH_ABOVE }
 /** Probabilities between this and speech neither prolong a segment nor count towards its end. */
 export const QUIET_BELOW = 0.42
 export const END_SILENCE_MS = 1200
@@ -29,7 +28,6 @@ const MIN_SPEECH_FRAMES = framesIn(400)
  * A model that has listened for long grows slow to notice a voice, and first words are lost. So it forgets after
  * each segment, and after two seconds in which it was sure of hearing nobody.
  */
-const STILL_UP_TO = 0.1
 const FORGET_AFTER_FRAMES = framesIn(2000)
 
 export function createSegmenter(model: SpeechModel): (frame: Float32Array, isNewMicrophone?: boolean) => Heard {

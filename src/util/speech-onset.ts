@@ -1,6 +1,6 @@
 /** Three decisions about the detector's frames: when a sound has become speech, where it ends, and what belongs together. */
 
-import { SPEECH_ABOVE } from './segmenter'
+import { SPEECH_ABOVE } from './near-voice'
 
 /** A frame whose speech probability reaches this is hot. */
 export const ONSET_THRESHOLD = SPEECH_ABOVE

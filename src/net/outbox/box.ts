@@ -5,7 +5,7 @@ import { hashOf } from '@/util/marks'
 import { tokenIdentity } from '@/util/token-identity'
 import { backendToken } from '../backend'
 import type { Confirmation, InputKind, KindHandlers, NewInput, OutboxEntry } from './entry'
-import { clearShelf, hasSettled, ofOtherTabs, putOnShelf, takeFromShelf } from './shelf'
+import { clearShelf, hasSettled, noteTakenBack, ofOtherTabs, putOnShelf, takeFromShelf } from './shelf'
 
 const MAX_ENTRIES = 200
 /** About ten minutes of speech; what is beyond lives only as long as the page. */
@@ -17,6 +17,13 @@ export const kinds: Partial<Record<InputKind, KindHandlers>> = {}
 
 /** The account of the latest connection. */
 let owner = ''
+
+type Question = 'send' | 'stuck' | 'waiting' | 'inherited' | 'landed' | 'inDoubt'
+
+/** Has the entry's kind answer or do something. True when it says so. */
+export function ask(entry: OutboxEntry, what: Question): boolean {
+  return attempt('outbox', () => kinds[entry.kind]?.[what]?.(entry)) === true
+}
 
 export function load(): void {
   const shelf = takeFromShelf()
@@ -80,6 +87,22 @@ export function confirm(entry: OutboxEntry, via: Confirmation): void {
   remove(entry)
   save()
   attempt('outbox', () => kinds[entry.kind]?.delivered?.(entry, via))
+}
+
+/** In every tab. */
+export function takeBack(names: readonly string[]): void {
+  noteTakenBack(names)
+  withdraw(new Set(names))
+}
+
+/** The user has taken these back. What is no longer held may still stand on the screen. */
+export function withdraw(names: ReadonlySet<string>): void {
+  if (names.size === 0) return
+  for (const entry of entries.values()) if (names.has(entry.cmid)) remove(entry)
+  save()
+  for (const { withdrawn } of Object.values(kinds)) {
+    for (const name of names) attempt('outbox', () => withdrawn?.(name))
+  }
 }
 
 export function clear(): void {
