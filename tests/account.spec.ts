@@ -162,6 +162,21 @@ test('a verify-only token is kept nowhere and opens nothing until the code is in
   await signedInAs(phone, email)
 })
 
+test('whoever verified elsewhere is led from a verify-only token to the sign-in', async ({ device, cloud }) => {
+  const account = cloud.account({ verified: false })
+  cloud.faults.token({ verifyOnly: true })
+  const phone = await device({ account: null })
+  const { page } = phone
+  await submitGate(phone, account.email ?? '')
+  await page.getByText('We sent a code').waitFor()
+  account.verified = true
+  await submitCode(phone, lastCode(cloud))
+  await page.getByRole('button', { name: 'Already verified? Sign in' }).click()
+  expect(await gateSays(phone)).toBe(`Enter the password for ${account.email}`)
+  await page.keyboard.type(`${PASSWORD}\n`)
+  await signedInAs(phone, account.email ?? '')
+})
+
 test('when the socket demands verification, the code signs the same person in again', async ({ device, cloud }) => {
   const account = cloud.account({ email: 'late@uvra.test', verified: false })
   const phone = await device({ account })

@@ -64,15 +64,24 @@ test('a verify-only token is stored only once verified, and a mail that failed i
   await signedInAs(phone, 'new@uvra.test')
 })
 
-test('an address that was verified on another device needs no code any more', async ({ device, cloud }) => {
-  const account = cloud.account({ email: 'new@uvra.test', verified: false })
-  const phone = await device({ account: null, path: '/login.html' })
-  await submit(phone, { email: 'new@uvra.test', pw: PASSWORD })
-  await phone.page.getByText('We sent a code').waitFor()
-  account.verified = true
-  await phone.page.fill('#f_code', lastCode(cloud))
-  await signedInAs(phone, 'new@uvra.test')
-})
+test.for([false, true])(
+  'an address that was verified on another device needs no code any more: verify-only %s',
+  async (verifyOnly, { device, cloud }) => {
+    const account = cloud.account({ email: 'new@uvra.test', verified: false })
+    cloud.faults.token({ verifyOnly })
+    const phone = await device({ account: null, path: '/login.html' })
+    const credentials = { email: 'new@uvra.test', pw: PASSWORD }
+    await submit(phone, credentials)
+    await phone.page.getByText('We sent a code').waitFor()
+    account.verified = true
+    await phone.page.fill('#f_code', lastCode(cloud))
+    if (verifyOnly) {
+      await phone.page.getByRole('link', { name: 'Already verified? Sign in' }).click()
+      await submit(phone, credentials)
+    }
+    await signedInAs(phone, 'new@uvra.test')
+  },
+)
 
 test('whoever asks for a code after the session ended elsewhere is led to the sign-in', async ({ device, cloud }) => {
   cloud.account({ email: 'new@uvra.test', verified: false })

@@ -66,9 +66,12 @@ export async function isTaken(token: string): Promise<boolean> {
   return (await addressOf(here)) !== '' || asText(asRecord(local.getJson(BACKEND_KEY)).token) !== here
 }
 
-/** A code that was used on another device is refused here. A verify-only token, which is never stored, stays one. */
-export async function isVerified(token: string): Promise<boolean> {
-  if (storedTokenOf(tokenIdentity(token))() !== token) return false
+/**
+ * A code that was used on another device is refused here. Nothing for a verify-only token, which is never stored: it
+ * stays one, so its holder has to sign in again.
+ */
+export async function isVerified(token: string): Promise<boolean | undefined> {
+  if (storedTokenOf(tokenIdentity(token))() !== token) return
   const answer = await post('/auth/me', {}, token)
   return succeeded(answer) && answer?.j.verified === true
 }

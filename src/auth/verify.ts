@@ -3,7 +3,7 @@
 import { byId, h } from '@/ui/dom'
 import { CODE_DIGITS, codeDigits } from '@/util/credentials'
 import { asText } from '@/util/read'
-import { busyBtn, field, fieldErr, goNext, setMsg, showScreen, withNext } from './page'
+import { busyBtn, field, fieldErr, goNext, link, setMsg, showScreen, withNext } from './page'
 import { type Answer, errText, isVerified, post, storeToken, succeeded } from './service'
 import { tt, ttWith } from './texts'
 
@@ -44,13 +44,15 @@ async function verify(bearer: () => string): Promise<void> {
   const token = bearer()
   if (!token) return signInAgain()
   const answer = await busyBtn(key, post('/auth/verify', { code }, token))
-  if (succeeded(answer) || (await busyBtn(key, isVerified(token)))) {
+  const verified = succeeded(answer) || (await busyBtn(key, isVerified(token)))
+  if (verified) {
     if (!bearer()) return signInAgain()
     storeToken(asText(answer?.j.token) || bearer())
     goNext('doneVerified')
     return
   }
-  fieldErr('code', errText(answer))
+  const signIn = answer && verified === undefined && link(withNext('/login.html'), tt('alreadyVerified'))
+  fieldErr('code', errText(answer), ...(signIn ? [' ', signIn] : []))
   if (answer?.j.emailSent === false) showExit(true)
 }
 

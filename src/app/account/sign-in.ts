@@ -9,7 +9,7 @@ import { PASSWORD_MIN } from '@/util/credentials'
 import { watchIdentity } from '@/util/identity'
 import { asText } from '@/util/read'
 import { authOnSession } from './session'
-import { ACCT, beginTransition, setPendingVerify } from './state'
+import { ACCT, beginTransition, deps, setPendingVerify } from './state'
 import { openVerify, openVerifyWithNewCode } from './verify'
 
 export type FormMode = typeof ACCT.mode
@@ -37,6 +37,15 @@ export function openEmptyForm(mode: FormMode): void {
   authSetMode(mode)
   emptyAuthFields()
   openAuthGate('authMain')
+}
+
+/** For somebody of whom only the password is missing. */
+export function askForPassword(email: string): void {
+  const { main } = authViews()
+  openEmptyForm('login')
+  main.email.value = email
+  main.password.focus()
+  authMsg(t(deps.NCI.formFills() ? 'acct.switch.relogin' : 'acct.switch.relogin_full', { email }))
 }
 
 /** Whoever goes back stays who they are, however late the answer comes. */

@@ -12,7 +12,6 @@ import {
 import { type AuthReply, authPostAs } from '@/net/auth-api'
 import { setRowBusy } from '@/ui/account-rows'
 import { authMsg, isAuthGateOpen } from '@/ui/auth-gate'
-import { authViews } from '@/ui/auth-views'
 import { toast } from '@/ui/notify'
 import { chatOpen, currentTab } from '@/ui/tabnav'
 import { attemptAsync } from '@/util/attempt'
@@ -20,8 +19,8 @@ import { watchIdentity } from '@/util/identity'
 import { asText } from '@/util/read'
 import { dropToken, forget } from './remembered'
 import { authOnSession } from './session'
-import { openEmptyForm } from './sign-in'
-import { deps, watchTransition } from './state'
+import { askForPassword, openEmptyForm } from './sign-in'
+import { watchTransition } from './state'
 
 const NOTICE_MS = 3000
 const FAILURE_MS = 3500
@@ -31,7 +30,7 @@ let switching: HTMLElement | undefined
 
 export async function switchTo(account: RememberedAccount, key: HTMLElement): Promise<void> {
   if (switching) return
-  if (needsPassword(account)) return askForPassword(account)
+  if (needsPassword(account)) return askAgain(account)
   switching = key
   setRowBusy(key, true)
   authMsg('')
@@ -62,7 +61,7 @@ async function probeAndCommit(account: RememberedAccount, notCalledOff: () => bo
   const reply = await authPostAs('/auth/me', {}, token).catch(() => null)
   if (!samePerson() || !nothingBegan() || !stillWanted()) return
   if (isTalking()) return sayFailed()
-  if (reply && isRefused(reply, account)) return askForPassword(account)
+  if (reply && isRefused(reply, account)) return askAgain(account)
   if (reply?.status !== 200 || reply.j.ok !== true) return sayFailed()
 
   const renewed = renewedToken(reply.j, token)
@@ -83,14 +82,9 @@ function isRefused({ status, j }: AuthReply, account: RememberedAccount): boolea
   return Boolean(j.anonymous || !j.email || somebodyElse)
 }
 
-function askForPassword(account: RememberedAccount): void {
-  const { main } = authViews()
-  const { email } = account
+function askAgain(account: RememberedAccount): void {
   dropToken(account)
-  openEmptyForm('login')
-  main.email.value = email
-  main.password.focus()
-  authMsg(t(deps.NCI.formFills() ? 'acct.switch.relogin' : 'acct.switch.relogin_full', { email }))
+  askForPassword(account.email)
 }
 
 /** Somebody who has gone on into a conversation would write half of it as another person. */

@@ -5,7 +5,8 @@ import { type AuthReply, authPost, authPostAs } from '@/net/auth-api'
 import { authErr } from '@/net/auth-err'
 import { requestCode } from '@/ui/auth-actions'
 import { authMsg, authView, openAuthGate } from '@/ui/auth-gate'
-import { authViews } from '@/ui/auth-views'
+import { authLink, authViews } from '@/ui/auth-views'
+import { byId } from '@/ui/dom'
 import { showVerifyExit } from '@/ui/verify-exit'
 import { CODE_DIGITS, codeDigits } from '@/util/credentials'
 import { watchIdentity } from '@/util/identity'
@@ -13,7 +14,7 @@ import { armPending } from '@/util/pending'
 import { asText } from '@/util/read'
 import { enforceLoginGate } from './login-gate'
 import { authOnSession, refreshAccount } from './session'
-import { type FormMode, openEmptyForm } from './sign-in'
+import { askForPassword, type FormMode, openEmptyForm } from './sign-in'
 import { ACCT, deps, pendingVerify, setAccount, setPendingVerify, type VerifyOnly } from './state'
 
 /** Long enough to read that it worked. */
@@ -91,6 +92,7 @@ async function showOutcome(reply: AuthReply | null, holder: VerifyOnly | null): 
     if (!holder && (await isVerifiedByNow())) return welcome()
     if (!samePerson()) return
     authMsg(authErr(status === 429 ? 'rate' : asText(j.error) || 'bad_code', j), 'err')
+    if (holder) offerSignIn(holder.email)
     // After an expired code the service sends a new one at once, and that mail can fail too.
     if (j.emailSent === false) showVerifyExit(false)
     return
@@ -110,6 +112,16 @@ async function showOutcome(reply: AuthReply | null, holder: VerifyOnly | null): 
 /** A code that was used on another device is refused on this one. */
 async function isVerifiedByNow(): Promise<boolean> {
   return (await refreshAccount()) && ACCT.verified === true
+}
+
+/** The same for a verify-only token, which may not ask whether the address is verified by now. */
+function offerSignIn(email: string): void {
+  const key = authLink('authVerifySignIn', 'auth.verify.already')
+  key.onclick = () => {
+    hold(null)
+    askForPassword(email)
+  }
+  byId('authMsg').append(' ', key)
 }
 
 function welcome(): void {

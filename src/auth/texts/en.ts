@@ -42,6 +42,7 @@ export const en = {
   verifySubFail: "Couldn't send the code to {email}.",
   verifyBtn: 'Verify',
   badCode: 'Wrong or expired code',
+  alreadyVerified: 'Already verified? Sign in',
   codeExpired: "That code has expired — we've sent you a new one. Check your inbox.",
   codeExpiredResend: 'That code has expired — tap Resend code.',
   codeTooMany: "Too many wrong tries — we've sent you a new code.",

@@ -43,6 +43,7 @@ export const es: typeof en = {
   verifySubFail: 'No se ha podido enviar el código a {email}.',
   verifyBtn: 'Verificar',
   badCode: 'Código incorrecto o caducado',
+  alreadyVerified: '¿Ya lo has verificado? Inicia sesión',
   codeExpired: 'Ese código ha caducado; te hemos enviado otro. Revisa tu correo.',
   codeExpiredResend: 'Ese código ha caducado; toca «Reenviar código».',
   codeTooMany: 'Demasiados intentos fallidos; te hemos enviado otro código.',

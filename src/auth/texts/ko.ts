@@ -43,6 +43,7 @@ export const ko: typeof en = {
   verifySubFail: '{email} 주소로 인증 코드를 보내지 못했어요.',
   verifyBtn: '인증하기',
   badCode: '코드가 틀렸거나 만료됐어요',
+  alreadyVerified: '이미 인증했나요? 로그인',
   codeExpired: '코드가 만료되어 새 코드를 보냈어요. 받은편지함을 확인하세요.',
   codeExpiredResend: '코드가 만료됐어요. ‘코드 재전송’을 누르세요.',
   codeTooMany: '너무 여러 번 틀려서 새 코드를 보냈어요.',

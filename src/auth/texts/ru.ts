@@ -43,6 +43,7 @@ export const ru: typeof en = {
   verifySubFail: 'Не удалось отправить код на {email}.',
   verifyBtn: 'Подтвердить',
   badCode: 'Код неверный или устарел',
+  alreadyVerified: 'Уже подтвердили? Войти',
   codeExpired: 'Код устарел — мы отправили новый. Проверьте почту.',
   codeExpiredResend: 'Код устарел — нажмите «Отправить код снова».',
   codeTooMany: 'Слишком много неверных попыток — мы отправили новый код.',

@@ -43,6 +43,7 @@ export const zh: typeof en = {
   verifySubFail: '验证码没能发送到 {email}。',
   verifyBtn: '验证',
   badCode: '验证码不正确或已过期',
+  alreadyVerified: '已经验证过？去登录',
   codeExpired: '验证码已过期，已重新发送，请查收邮件。',
   codeExpiredResend: '验证码已过期，请点“重发验证码”。',
   codeTooMany: '输错次数太多，已重新发送验证码。',

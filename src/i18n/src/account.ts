@@ -282,6 +282,14 @@ export default {
     es: 'Verificar más tarde',
     ar: 'التأكيد لاحقًا',
   },
+  'auth.verify.already': {
+    zh: '已经验证过？去登录',
+    en: 'Already verified? Sign in',
+    ko: '이미 인증했나요? 로그인',
+    ru: 'Уже подтвердили? Войти',
+    es: '¿Ya lo has verificado? Inicia sesión',
+    ar: 'سبق أن أكّدت بريدك؟ سجّل الدخول',
+  },
   'auth.verify.done': {
     zh: '邮箱已验证 ✓',
     en: 'Email verified ✓',
