@@ -18,6 +18,16 @@ async function connect({ page }: Device, key: string): Promise<void> {
   await page.click('#brainkeysave')
 }
 
+/** Gives what brings the line back. */
+async function connectWithoutLine(device: Device, { faults }: Cloud, key: string): Promise<() => void> {
+  await openForm(device)
+  const comeBack = faults.refuse()
+  faults.drop()
+  await device.page.locator('#condot:not(.connected)').waitFor({ state: 'attached' })
+  await connect(device, key)
+  return comeBack
+}
+
 /** Both keys are saved, and Claude's is in use. */
 function saveKeys({ me }: Cloud): void {
   Object.assign(me.keyMasks, { claude: '…good', deepseek: '…3456' })
@@ -65,18 +75,55 @@ test('a key is too short, refused, and then taken', async ({ phone, desktop, clo
   expect(cloud.me.byoKey).toEqual({ set: false, saved: ['claude'] })
 })
 
-test('after the included quota, a saved key is used again without typing it', async ({ phone, cloud }) => {
+test('after the included quota, a saved key and its model are used again without a choice', async ({
+  phone,
+  cloud,
+}) => {
   saveKeys(cloud)
+  cloud.me.byoKey.model = 'claude-haiku-4-5'
   const { page } = phone
   await openForm(phone)
   await page.click('#brainfree')
   await expect.poll(() => cloud.me.byoKey.set).toBe(false)
-  await page.click('#brainbyo')
+  await phone.reload()
+  await openForm(phone)
   await textOf(phone, '#brainprov').toContain('Claude · saved')
   await page.click('#brainkeysave')
   await textOf(phone, '#brainbyostatus').toContain('connected — your key from here on')
-  expect(cloud.me.byoKey).toMatchObject({ set: true, provider: 'claude' })
+  expect(cloud.me.byoKey).toMatchObject({ set: true, provider: 'claude', model: 'claude-haiku-4-5' })
 })
+
+test('what is picked while a new key waits for the line holds once it has come', async ({ phone, cloud }) => {
+  const comeBack = await connectWithoutLine(phone, cloud, CLAUDE_KEY)
+  await phone.page.selectOption('#brainmodelsel', 'claude-haiku-4-5')
+  comeBack()
+  await textOf(phone, '#brainbyostatus').toBe('🔗 Haiku 4.5 · connected — your key from here on')
+  expect(cloud.me.byoKey).toMatchObject({ provider: 'claude', model: 'claude-haiku-4-5' })
+})
+
+test.for(['a reload', 'the included quota'])(
+  'a new key that %s cuts off is not lost without a word',
+  async (end, { phone, cloud }) => {
+    saveKeys(cloud)
+    const { page } = phone
+    const comeBack = await connectWithoutLine(phone, cloud, 'sk-ant-0123456789-next')
+    const words = 'The cloud did not confirm your new API key — enter it again'
+    if (end === 'a reload') {
+      await page.evaluate(() => void window.ewMayReload?.())
+      await page.getByText('After the switch you would have to enter it again.').waitFor()
+      comeBack()
+      await phone.reload()
+    } else {
+      await page.click('#brainfree')
+      comeBack()
+    }
+    await expect.poll(phone.toast).toBe(words)
+    if (end === 'a reload') await openForm(phone)
+    else await page.click('#brainbyo')
+    await textOf(phone, '#brainbyostatus').toBe(`❌ Not connected · ${words}`)
+    expect([cloud.me.keyMasks.claude, await tracesOf(phone, ['0123456789'])]).toEqual(['…good', []])
+  },
+)
 
 test('a new key that a dead line took arrives over the next one, and only then counts as connected', async ({
   phone,
@@ -93,6 +140,7 @@ test('a new key that a dead line took arrives over the next one, and only then c
   comeBack()
   await expect.poll(() => cloud.me.keyMasks.claude).toBe('…next')
   await textOf(phone, '#brainbyostatus').toContain('connected — your key from here on')
+  expect(await phone.stored('ew_key_under_way')).toBeNull()
   expect(await tracesOf(phone, ['0123456789'])).toEqual([])
 })
 

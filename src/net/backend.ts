@@ -103,7 +103,7 @@ export function dropBackendToken(): void {
 
 /** The choice of a provider, and a key that was never handed over, are their owner's and not the device's. */
 function dropOwnKey(): void {
-  if (backend?.mode !== 'byo' && !backend?.key) return
+  if (backend?.mode !== 'byo' && !backend?.provider && !backend?.key) return
   const { mode, token, endpoint } = backend
   saveBackend({ mode: mode === 'byo' ? 'cloud' : mode, token, endpoint })
 }

@@ -24,6 +24,7 @@ export const PERSON_KEYS = [
   ['ew_list_kind', 'roster'],
   ['ew_place', 'open thread'],
   ['ew_google_started', 'sign-in gate and account'],
+  ['ew_key_under_way', 'quota, depth, own key and push'],
 ] as const satisfies readonly (readonly [string, WipeStep])[]
 
 /** The device's: they outlast the wipe. The session and the remembered accounts are in the hands of its callers. */

@@ -357,19 +357,25 @@ describe('own keys', () => {
     refused.open()
     refused.hangUp()
     expect(refused.framesOf('byo_key')).toEqual([])
-    expect([ws.sendByoSwitchOnce({ provider: 'q' }), ws.sendByoForget('p')]).toEqual([false, false])
-    const key = { type: 'byo_key', key: 'sk-1', provider: 'p' }
-    expect((await openLine()).framesOf('byo_key')).toEqual([key])
+    ws.sendByoSwitchOnce({ provider: 'p', model: 'm' })
+    ws.sendByoSwitchOnce({ provider: 'q' })
+    expect(ws.sendByoForget('p')).toBe(false)
+    const key = { type: 'byo_key', key: 'sk-1', provider: 'p', model: 'm' }
+    const change = { type: 'byo_key', key: '', intent: 'switch', provider: 'q', model: '' }
+    expect((await openLine()).framesOf('byo_key')).toEqual([key, change])
     const sound = await openLine()
     expect(sound.framesOf('byo_key')).toEqual([key])
     sound.say({ type: 'pong' })
     expect((await openLine()).framesOf('byo_key')).toEqual([])
   })
 
-  test('a key that was lost does not come back after the choice of the included quota', async () => {
+  test.each([
+    ['the choice of the included quota', ws.sendByoClearOnce],
+    ['its deletion', () => ws.sendByoForget('p')],
+  ])('a key that was lost does not come back after %s', async (_, end) => {
     await openLine()
     ws.sendByoKeyOnce({ key: 'sk-1', provider: 'p' })
-    ws.sendByoClearOnce()
+    end()
     expect((await openLine()).framesOf('byo_key')).toEqual([])
   })
 

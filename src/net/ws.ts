@@ -13,9 +13,10 @@
 export { deviceId, deviceTz } from './presence'
 export { noteUserSpoke } from './resume'
 export {
-  byoKeyArrives,
+  arrivingByoKey,
   byoKeyWaits,
   clearPendingByo,
+  onByoKeySettled,
   onPresenceChange,
   sendByoClearOnce,
   sendByoForget,

@@ -4,7 +4,9 @@ import { t } from '@/i18n'
 import { activeBrain } from '@/net/active-brain'
 import { getBackend, saveBackend } from '@/net/backend'
 import { connAccepted, thisConn } from '@/net/conn-epoch'
-import { byoKeyArrives, sendByoClearOnce, sendByoKeyOnce, sendByoSwitchOnce } from '@/net/ws'
+import { local } from '@/net/storage'
+import { afterTab, TAB_ID } from '@/net/tabs'
+import { arrivingByoKey, onByoKeySettled, sendByoClearOnce, sendByoKeyOnce, sendByoSwitchOnce } from '@/net/ws'
 import {
   type ByoLine,
   type ByoPhase,
@@ -37,6 +39,9 @@ interface ByoState {
 const AT_REST: ByoState = { phase: '', failMsg: '', sent: undefined, clearing: false, liveModel: '' }
 const CONNECTED_TOAST_MS = 2000
 const INCLUDED_TOAST_MS = 4500
+const LOST_TOAST_MS = 8000
+/** Names the tab that has handed over a key, until the cloud has it. The key itself is never stored. */
+const KEY_MARK = 'ew_key_under_way'
 /** Should the request be lost, the key goes on being billed; after this the dashboard may say so again. */
 const CLEAR_WAIT_MS = 10_000
 
@@ -53,10 +58,22 @@ export function onByoChange(callback: () => void): void {
   changed = callback
 }
 
+/** A page that ended too early took its new key along; the next one says so. */
+export function watchForLostKey(): void {
+  const tab = local.get(KEY_MARK)
+  if (tab) afterTab(tab, () => local.get(KEY_MARK) === tab && sayKeyLost())
+  onByoKeySettled(() => local.remove(KEY_MARK))
+}
+
 /** Nothing on the included quota. */
 export function storedChoice(): Choice | undefined {
-  const { mode, provider = '', model = '' } = getBackend() ?? {}
-  return mode === 'byo' ? { provider, model } : undefined
+  return getBackend()?.mode === 'byo' ? lastChoice() : undefined
+}
+
+/** It outlasts the way back to the included quota. */
+export function lastChoice(): Choice {
+  const { provider = '', model = '' } = getBackend() ?? {}
+  return { provider, model }
 }
 
 /** False when nothing was sent. The key goes out once: now, or when the line is next open. */
@@ -65,6 +82,7 @@ export async function connectKey(key: string, choice: Choice): Promise<boolean> 
   update({ liveModel: '' })
   if (!(await chooseBackend(config))) return false
   callOffForget(choice.provider)
+  local.set(KEY_MARK, TAB_ID)
   sendByoKeyOnce({ key, provider: config.provider, model: config.model })
   takenBy = undefined
   awaitReceipt(choice)
@@ -72,9 +90,10 @@ export async function connectKey(key: string, choice: Choice): Promise<boolean> 
   return true
 }
 
-/** To a provider whose key the cloud has, over the line as it is. True when the switch was handed over. */
+/** To a provider whose key the cloud has or is about to get, over the line as it is. False when it has none. */
 export function byoSwitchTo(choice: Choice): boolean {
-  if (!canSwitchNow(getByoKey(), choice.provider) || !sendByoSwitchOnce(choice)) return false
+  if (!canSwitchNow(getByoKey(), choice.provider) && arrivingByoKey() !== choice.provider) return false
+  sendByoSwitchOnce(choice)
   store(choice)
   takenBy = connAccepted() ? thisConn() : undefined
   awaitReceipt(choice)
@@ -83,11 +102,13 @@ export function byoSwitchTo(choice: Choice): boolean {
 
 /** The only road on which a clear frame is sent. */
 export async function useIncludedQuota(): Promise<boolean> {
-  if (!(await chooseBackend({ mode: 'cloud' }))) return false
+  if (!(await chooseBackend(configOf(undefined)))) return false
+  const keyLost = arrivingByoKey()
   sendByoClearOnce()
   update({ ...AT_REST, clearing: true })
   armPending('own-key-clear', CLEAR_WAIT_MS, () => update({ clearing: false }))
-  toast(t('brain.now_free'), INCLUDED_TOAST_MS)
+  if (keyLost) sayKeyLost()
+  else toast(t('brain.now_free'), INCLUDED_TOAST_MS)
   return true
 }
 
@@ -95,7 +116,7 @@ export async function useIncludedQuota(): Promise<boolean> {
 export function followByoKey(): void {
   const byoKey = getByoKey()
   const set = cloudKeySet(byoKey)
-  const mayHaveCome = byo.phase === 'sending' && !byoKeyArrives()
+  const mayHaveCome = byo.phase === 'sending' && !arrivingByoKey()
   if (mayHaveCome && (receiptLanded(byoKey, byo.sent) || !isStillComing(byo.sent))) {
     update({ phase: '', sent: undefined })
   }
@@ -132,6 +153,12 @@ export function statusLine(): ByoLine {
   })
 }
 
+function sayKeyLost(): void {
+  local.remove(KEY_MARK)
+  noteRefusal(t('byo.lost'))
+  toast(t('byo.lost'), LOST_TOAST_MS)
+}
+
 function awaitReceipt(sent: Choice): void {
   update({ ...AT_REST, phase: 'sending', sent })
 }
@@ -141,7 +168,10 @@ function isStillComing(sent: Choice | undefined): boolean {
   if (!sent || isForgotten(sent.provider)) return false
   const wasLost = takenBy !== undefined && takenBy !== thisConn()
   takenBy = thisConn()
-  return !wasLost || (canSwitchNow(getByoKey(), sent.provider) && sendByoSwitchOnce(sent))
+  if (!wasLost) return true
+  const needsNoKey = canSwitchNow(getByoKey(), sent.provider)
+  if (needsNoKey) sendByoSwitchOnce(sent)
+  return needsNoKey
 }
 
 function update(change: Partial<ByoState>): void {
@@ -158,5 +188,6 @@ function store(choice: Choice | undefined): boolean {
 }
 
 function configOf(choice: Choice | undefined) {
-  return { mode: choice ? 'byo' : 'cloud', provider: choice?.provider || undefined, model: choice?.model || undefined }
+  const { provider, model } = choice ?? lastChoice()
+  return { mode: choice ? 'byo' : 'cloud', provider: provider || undefined, model: model || undefined }
 }

@@ -1,7 +1,7 @@
 /** Provider, model and key. The key lives in its field until it is handed over, and nowhere else. */
 
 import { t } from '@/i18n'
-import { byoKeyArrives } from '@/net/ws'
+import { arrivingByoKey } from '@/net/ws'
 import { type Choice, canSwitchNow, provHint } from '@/ui/byo-connect'
 import { createByoForget } from '@/ui/byo-forget'
 import { lineEl, showLine } from '@/ui/byo-line'
@@ -10,7 +10,7 @@ import { labelled, secretField, textField } from '@/ui/fields'
 import { setError } from '@/ui/notify'
 import { createRefill } from '@/ui/refill'
 import { detectProvFromKey } from '@/util/misc'
-import { byoSwitchTo, connectKey, statusLine, storedChoice } from './connection'
+import { byoSwitchTo, connectKey, lastChoice, statusLine } from './connection'
 import {
   byoProvList,
   CUSTOM_MODEL,
@@ -60,9 +60,9 @@ export function createForm() {
     el.toggleAttribute('hidden', !open)
     erase()
     if (!open) return
-    const stored = storedChoice()
-    provider.fill(providerEntries(), stored?.provider || provider.el.value || USUAL_PROVIDER)
-    fillModels(stored?.model)
+    const last = lastChoice()
+    provider.fill(providerEntries(), last.provider || provider.el.value || USUAL_PROVIDER)
+    fillModels(last.model)
     key.focus()
   }
 
@@ -73,8 +73,7 @@ export function createForm() {
   /** Runs with every dashboard. A list of models that is there is never reset, nor is anything typed. */
   function draw(): void {
     if (el.hidden) return
-    const stored = storedChoice()
-    provider.fill(providerEntries(), provider.el.value || stored?.provider || USUAL_PROVIDER)
+    provider.fill(providerEntries(), provider.el.value || lastChoice().provider || USUAL_PROVIDER)
     if (model.el.length === 1 && modelEntries(provider.el.value).length > 1) fillModels(custom.value)
     setText(note, missingModelsNote())
     forget.draw()
@@ -138,7 +137,7 @@ export function createForm() {
 
   async function connect(): Promise<void> {
     const typed = key.value.trim()
-    if (!typed && byoKeyArrives()) return
+    if (!typed && arrivingByoKey()) return
     if (!typed && canSwitchNow(getByoKey(), provider.el.value)) {
       if (chosen().model) byoSwitchTo(chosen())
       else custom.focus()

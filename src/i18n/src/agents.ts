@@ -1374,6 +1374,14 @@ export default {
     ar: 'هذا المفتاح أقصر من 20 حرفًا، فهو غير صالح.',
   },
 
+  'byo.lost': {
+    zh: '云端没有确认你的新密钥，请重新输入',
+    en: 'The cloud did not confirm your new API key — enter it again',
+    ko: '클라우드가 새 API 키를 확인하지 못했어요. 다시 입력해 주세요',
+    ru: 'Облако не подтвердило новый API-ключ — введите его ещё раз',
+    es: 'La nube no ha confirmado tu nueva clave de API; introdúcela otra vez',
+    ar: 'لم تؤكّد السحابة مفتاح API الجديد — أدخله من جديد',
+  },
   'byomdl.latest': { zh: '最新', en: 'latest', ko: '최신', ru: 'новейшая', es: 'el más reciente', ar: 'الأحدث' },
   'byomdl.lite': {
     zh: '低一档 · 更便宜',

@@ -254,6 +254,14 @@ export default {
     es: 'Los archivos adjuntos aún no se han enviado. Después del cambio tendrías que volver a adjuntarlos.',
     ar: 'لم تُرسل الملفات المرفقة بعد. بعد التبديل ستحتاج إلى إرفاقها من جديد.',
   },
+  'ota.key.body': {
+    zh: '云端还没有确认你的新密钥，切换后需要重新输入。',
+    en: 'The cloud has not confirmed your new API key yet. After the switch you would have to enter it again.',
+    ko: '클라우드가 새 API 키를 아직 확인하지 않았어요. 전환하면 다시 입력해야 해요.',
+    ru: 'Облако ещё не подтвердило новый API-ключ. После перехода его придётся ввести снова.',
+    es: 'La nube aún no ha confirmado tu nueva clave de API. Después del cambio tendrías que volver a introducirla.',
+    ar: 'لم تؤكّد السحابة مفتاح API الجديد بعد. بعد التبديل ستحتاج إلى إدخاله من جديد.',
+  },
   'ota.bar.failed': {
     zh: '没切换成 · 点按重试',
     en: 'Could not switch · tap to try again',

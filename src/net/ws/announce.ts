@@ -18,10 +18,11 @@ let presenceThread: ThreadId = 'assistant'
 let presenceSent = ''
 let onPresence = () => {}
 let screenWatch: MutationObserver | undefined
-/** The next own-key frame. It may hold a provider key, so it lives in memory only. */
-let pendingByo: Up<'byo_key'> | null = null
+/** The next own-key frames: a provider key, which lives in memory only, and what was chosen after it. */
+let pendingByo: Up<'byo_key'>[] = []
 /** The provider key that a line took, until there is a sign that the cloud has it. */
 let keyUnderWay: Up<'byo_key'> | null = null
+let onKeySettled = () => {}
 
 /** The first frames of every connection. */
 export function greet(): void {
@@ -57,7 +58,12 @@ export function onPresenceChange(listener: () => void): void {
 
 /** An empty key sends nothing, and takes back whatever waited. */
 export function sendByoKeyOnce({ key, provider, model }: ProviderChoice & { key?: string }): void {
-  sendOnce(key ? { type: FRAME.BYO_KEY, key, provider, model } : null)
+  sendOnce(...(key ? [{ type: FRAME.BYO_KEY, key, provider, model }] : []))
+}
+
+/** The cloud has the key, or need not have it any more. */
+export function onByoKeySettled(listener: () => void): void {
+  onKeySettled = listener
 }
 
 /** Back to the service's own models. */
@@ -66,29 +72,34 @@ export function sendByoClearOnce(): void {
   sendOnce({ type: FRAME.BYO_KEY, key: '', intent: 'clear' })
 }
 
-export function sendByoSwitchOnce({ provider = '', model = '' }: ProviderChoice): boolean {
-  if (byoKeyWaits()) return false
-  sendOnce({ type: FRAME.BYO_KEY, key: '', intent: 'switch', provider, model })
-  return true
+/** A key that is on its way takes along the model that was picked for it; any other choice goes behind it. */
+export function sendByoSwitchOnce({ provider = '', model = '' }: ProviderChoice): void {
+  const waiting = pendingByo.filter(({ key }) => key)
+  const key = waiting[0] ?? keyUnderWay
+  if (key?.provider === provider) sendOnce({ ...key, model })
+  else sendOnce(...waiting, { type: FRAME.BYO_KEY, key: '', intent: 'switch', provider, model })
 }
 
 /** Never waits here, where the next choice would take its place: whoever wants the key gone asks again. */
 export function sendByoForget(provider: string): boolean {
-  return !byoKeyWaits() && wsSend({ type: FRAME.BYO_KEY, key: '', intent: 'forget', provider })
+  if (byoKeyWaits()) return false
+  if (keyUnderWay?.provider === provider) settleKey()
+  return wsSend({ type: FRAME.BYO_KEY, key: '', intent: 'forget', provider })
 }
 
 /** It exists nowhere else; it would be lost. */
 export function byoKeyWaits(): boolean {
-  return Boolean(pendingByo?.key)
+  return pendingByo.some(({ key }) => key)
 }
 
-/** What the cloud says of keys may still be about the one before. */
-export function byoKeyArrives(): boolean {
-  return byoKeyWaits() || keyUnderWay !== null
+/** Whose new key the cloud may not have yet. What it says of keys may still be about the one before. */
+export function arrivingByoKey(): string | undefined {
+  return (pendingByo.find(({ key }) => key) ?? keyUnderWay)?.provider
 }
 
 export function clearPendingByo(): void {
-  pendingByo = keyUnderWay = null
+  pendingByo = []
+  keyUnderWay = null
 }
 
 function syncPresence(): void {
@@ -103,17 +114,17 @@ function syncPresence(): void {
   onPresence()
 }
 
-function sendOnce(frame: Up<'byo_key'> | null): void {
-  pendingByo = frame
+function sendOnce(...frames: Up<'byo_key'>[]): void {
+  pendingByo = frames
   flushPendingByo()
 }
 
 function flushPendingByo(): void {
-  if (!pendingByo || !isOpen() || !line.accepted) return
-  const frame = pendingByo
-  pendingByo = null
-  wsSend(frame)
-  if (frame.key) followKey(frame)
+  if (!isOpen() || !line.accepted) return
+  for (const frame of pendingByo.splice(0)) {
+    wsSend(frame)
+    if (frame.key) followKey(frame)
+  }
 }
 
 /** A dead line takes a frame as well. The key then goes out again: its field is empty by now. */
@@ -122,15 +133,20 @@ function followKey(frame: Up<'byo_key'>): void {
   keyUnderWay = frame
   askBehind(
     () => {
-      if (isLast()) keyUnderWay = null
+      if (isLast()) settleKey()
     },
     () => {
       if (!isLast()) return
       keyUnderWay = null
-      pendingByo ??= frame
+      pendingByo.unshift(frame)
     },
   )
   probeAlive()
+}
+
+function settleKey(): void {
+  keyUnderWay = null
+  onKeySettled()
 }
 
 /** Older versions kept the provider key on the device. */

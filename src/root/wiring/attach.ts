@@ -5,6 +5,7 @@ import { onLangChange } from '@/app/on-lang'
 import { blockIfSessionResetPending } from '@/app/text-send'
 import { addLive, hist, noteLive, pickThreadLocal, uplinkBrain } from '@/app/thread'
 import { t } from '@/i18n'
+import { arrivingByoKey } from '@/net/ws'
 import { initAttach } from '@/ui/attach-pickers'
 import { showWords } from '@/ui/composer'
 import {
@@ -85,13 +86,14 @@ function onTrayChange(): void {
   syncSendMode()
 }
 
-/** Text outlives a reload, files do not. */
+/** Text outlives a reload. Files do not, nor does a provider key that is on its way. */
 function mayReload(): Promise<boolean> {
-  if (!hasUnsentFiles()) return Promise.resolve(true)
+  const losses = [hasUnsentFiles() && t('ota.files.body'), arrivingByoKey() && t('ota.key.body')].filter(Boolean)
+  if (losses.length === 0) return Promise.resolve(true)
   return new Promise((answer) =>
     uiConfirm({
       title: t('ota.files.title'),
-      body: t('ota.files.body'),
+      body: losses.join('\n'),
       okLabel: t('ota.bar.cta'),
       onOk: () => answer(true),
       onDismiss: () => answer(false),
