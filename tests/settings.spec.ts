@@ -240,3 +240,31 @@ test('no row joins in sight, however long the system takes to list its microphon
   expect(await page.locator('#mic option').allTextContents()).toEqual(['Default microphone', 'built-in', 'headset'])
   expect(await rows()).toEqual(atFirst)
 })
+
+test.for(['phone', 'desktop'] as const)(
+  'on a %s what is known late moves nothing in sight',
+  async (size, { device, cloud }) => {
+    const account = cloud.account({ verified: false })
+    const answers = [cloud.faults.http('/auth/me', { hang: true }), cloud.faults.hold('dashboard')]
+    const one = await device({ size, account, path: null })
+    await one.visit()
+    await one.page.locator('html[data-blocks]').waitFor()
+    const page = await openSettings(one)
+    const places = () =>
+      page
+        .locator('#setpg .setpg-row:visible')
+        .evaluateAll((rows) =>
+          Object.fromEntries(rows.map((row) => [row.textContent, row.getBoundingClientRect().top])),
+        )
+    const atFirst = await places()
+
+    for (const answer of answers) answer()
+    await page.locator('#acctVerifyBtn').waitFor()
+    await page.locator('#mycompEntry').waitFor()
+    expect(await places()).toMatchObject(atFirst)
+
+    cloud.change((me) => me.computers.splice(0), account)
+    await page.locator('#mycompEntry').waitFor({ state: 'hidden' })
+    expect(await places()).toMatchObject(atFirst)
+  },
+)

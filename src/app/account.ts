@@ -20,7 +20,14 @@ export {
   hasAiConsent,
   takePendingConsentAction,
 } from './account/consent'
-export { blockIfNotLoggedIn, enforceLoginGate, openLoginGate, openVerifyGate, withGate } from './account/login-gate'
+export {
+  blockIfNotLoggedIn,
+  enforceLoginGate,
+  fetchGate,
+  openLoginGate,
+  openVerifyGate,
+  withGate,
+} from './account/login-gate'
 export { enforceDataOwner, sessionMovedOn } from './account/owner'
 export { dropToken, leaving } from './account/remembered'
 export { blankToken, doLogout, isLeaving, keepSignedIn, onLogoutClick } from './account/session'

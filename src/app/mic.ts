@@ -4,6 +4,7 @@ import { t } from '@/i18n'
 import { local } from '@/net/storage'
 import { h } from '@/ui/dom'
 import { setError, takeBackError, toast } from '@/ui/notify'
+import { showWhen } from '@/ui/settings-page/in-place'
 import { asRecord } from '@/util/read'
 import { callUnderWay } from './call-state'
 
@@ -81,7 +82,8 @@ export async function refreshMics(): Promise<void> {
   micSel.value = listed ? micId : ''
   if (!listed && inputs.length > 0) micId = ''
   micSel.disabled = changing || nativeOwns()
-  micSel.closest('.grp')?.toggleAttribute('hidden', nativeOwns() || inputs.length < 2)
+  const row = micSel.closest<HTMLElement>('.grp')
+  if (row) showWhen(!nativeOwns() && inputs.length > 1, row)
 }
 
 async function changeMicrophone({ micSel, nativeOwns, restartCall }: MicDeps): Promise<void> {

@@ -5,6 +5,7 @@ import type { WipeStep } from '@/util/wipe'
 /** The person's: the named step of the wipe removes each, also when the code that stored it is not loaded. */
 export const PERSON_KEYS = [
   ['ew_acct', 'sign-in gate and account'],
+  ['ew_verified', 'sign-in gate and account'],
   ['ew_outbox_v1', 'typed sends and outbox'],
   ['ew_outbox_back', 'typed sends and outbox'],
   ['ew_draft', 'unsent text'],

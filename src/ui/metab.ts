@@ -42,7 +42,7 @@ function onTabChange(): void {
 async function showSettings(): Promise<void> {
   if (page || currentTab() !== 'me') return
   const loaded = sayLoading()
-  const room = await mayFail('metab', () => import('./settings-page'))
+  const [room] = await Promise.all([mayFail('metab', () => import('./settings-page')), deps.fetchSwitcher()])
   await within(ROWS_MS, rowsKnown, undefined)
   loaded()
   const notice = pane.querySelector('.setpg-failed')

@@ -6,6 +6,7 @@ import { byId, h, setAttr, setText } from './dom'
 import { icon } from './icon'
 import { renderLangSlot } from './lang-slot'
 import { openMyComputers } from './my-computers'
+import { initRows, showWhen } from './settings-page/in-place'
 import { chevron, danger, group, info, label, opener, relabel } from './settings-page/rows'
 import { voiceGroup } from './settings-page/voice'
 import './settings-page.css'
@@ -15,13 +16,16 @@ import './account-rows.css'
 export interface SettingsDeps {
   /** Who is signed in, or nothing. Whether they are verified is null until the service has said. */
   getAccount(): { email: string; verified: boolean | null } | null
-  getComputerCount(): number
+  /** Null until a dashboard has said. */
+  getComputerCount(): number | null
   /** As the latest dashboard has it. */
   statusVoiceOff(): boolean
   /** Fills `#langslot`, and keeps it in step. */
   showLangRows(draw: typeof renderLangSlot): void
   /** The section of remembered accounts; it hides itself while there is nothing to switch. */
   accountSwitcher(): HTMLElement
+  /** Settles when that section can show at once. */
+  fetchSwitcher(): Promise<void>
   /** What follows the version inside a phone shell. */
   shellVerSuffix(): string
   /** The page comes on screen. Settles when it is known which of its rows have something to choose. */
@@ -64,6 +68,7 @@ export function buildSettingsPage(pane: HTMLElement, deps: SettingsDeps): Settin
     for (const section of [card, ...columns.flat()]) section.draw?.()
   }
 
+  initRows()
   draw()
   const columnEls = columns.map((groups) => h('div', null, ...groups.map(({ el }) => el)))
   pane.append(card.el, h('div', { id: 'setpg', class: 'setpg' }, ...columnEls))
@@ -104,7 +109,10 @@ function verify(deps: SettingsDeps): Section {
   )
   return {
     el: group({ class: 'setpg-acctx' }, row),
-    draw: () => showWhen(deps.getAccount()?.verified === false, row),
+    draw() {
+      const account = deps.getAccount()
+      showWhen(account !== null && (account.verified === null ? null : !account.verified), row)
+    },
   }
 }
 
@@ -145,8 +153,8 @@ function devices(deps: SettingsDeps): Section {
 
   function draw(): void {
     const n = deps.getAccount() ? deps.getComputerCount() : 0
-    showWhen(n > 0, block)
-    setText(count, t('mycomp.count', { n }))
+    showWhen(n === null ? null : n > 0, block)
+    setText(count, t('mycomp.count', { n: n ?? 0 }))
   }
 
   return { el: group({ title: 'setpg.grp.devices' }, block), draw }
@@ -217,8 +225,4 @@ function leave(deps: SettingsDeps): Section {
     el: group({ class: 'setpg-out' }, deps.accountSwitcher(), signOut),
     draw: () => showWhen(deps.getAccount() !== null, signOut),
   }
-}
-
-function showWhen(shown: boolean, ...elements: HTMLElement[]): void {
-  for (const el of elements) el.toggleAttribute('hidden', !shown)
 }

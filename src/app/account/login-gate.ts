@@ -51,15 +51,15 @@ export function listenForVerifyRequired(): void {
 
 /** Unlike other rooms this one serves whoever is here when it arrives: the gate is what stands between two people. */
 export function withGate(use: (room: GateRoom) => void): void {
-  if (room) {
-    use(room)
-    return
-  }
-  void import('./gate-room').then((loaded) => {
+  if (room) use(room)
+  else void fetchGate().then(() => room && use(room))
+}
+
+export function fetchGate(): Promise<void> {
+  return import('./gate-room').then((loaded) => {
     if (!room) loaded.wireAuth()
     room = loaded
     byId('authReload').hidden = true
-    use(loaded)
   }, offerReload)
 }
 

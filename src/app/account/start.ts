@@ -24,7 +24,7 @@ import { asRecord, asText } from '@/util/read'
 import { enforceLoginGate } from './login-gate'
 import { dropAllTokens, isRemember } from './remembered'
 import { authOnSession, blankToken, keepSignedIn, refreshAccount, replaceToken, signInAs } from './session'
-import { ACCT_HINT_KEY, isLocalMode, loginStands } from './state'
+import { ACCT_HINT_KEY, isLocalMode, loginStands, VERIFIED_KEY } from './state'
 
 const ASK_AGAIN_MS = 6 * 3_600_000
 
@@ -66,7 +66,9 @@ export async function captureHashToken(): Promise<void> {
 /** A returning user counts as signed in until the service says otherwise. */
 export function restoreAcctHint(): void {
   const email = asText(asRecord(local.getJson(ACCT_HINT_KEY)).email)
-  if (email && backendToken() && !isLocalMode()) signInAs({ email, verified: null })
+  const verified = local.getJson(VERIFIED_KEY)
+  if (email && backendToken() && !isLocalMode())
+    signInAs({ email, verified: typeof verified === 'boolean' ? verified : null })
 }
 
 /** Decides the gate on what the device knows, and again when the service has answered. */

@@ -36,6 +36,9 @@ export interface VerifyOnly {
 /** Holds the address of whoever is signed in, so that the next start shows no flash of the gate. */
 export const ACCT_HINT_KEY = 'ew_acct'
 
+/** What the service last said of it, for starts on which it has not answered yet. */
+export const VERIFIED_KEY = 'ew_verified'
+
 export const ACCT: Account & { anonymous: boolean; mode: 'login' | 'signup' } = {
   email: '',
   verified: false,
@@ -74,6 +77,7 @@ export function setAccount(account: Account | null): void {
   ACCT.anonymous = !account
   if (isLoggedIn()) local.setJson(ACCT_HINT_KEY, { email: ACCT.email })
   else local.remove(ACCT_HINT_KEY)
+  if (account?.verified != null) local.setJson(VERIFIED_KEY, account.verified)
   renderAccount()
 }
 onWipe('sign-in gate and account', () => setAccount(null))

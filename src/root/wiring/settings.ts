@@ -4,6 +4,7 @@ import {
   ACCT,
   accountSwitcher,
   confirmDeleteAccount,
+  fetchGate,
   isLoggedIn,
   onAccountChange,
   onLogoutClick,
@@ -27,10 +28,11 @@ import { root } from '../state'
 export function wireSettings(): void {
   initMeTab(byId('tabpane-me'), {
     getAccount: () => (isLoggedIn() ? ACCT : null),
-    getComputerCount: () => getComputers().length,
+    getComputerCount: () => (root.dash.type || root.dash.computers ? getComputers().length : null),
     statusVoiceOff: () => root.dash.statusVoiceOff === true,
     showLangRows,
     accountSwitcher,
+    fetchSwitcher: fetchGate,
     openLoginGate,
     openVerifyGate,
     openMessages: () => work.use((block) => block.openMessages()),
