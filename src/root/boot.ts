@@ -25,7 +25,7 @@ import { within } from '@/util/wait'
 import { openConnection } from './connection'
 import { recallRoster } from './dashboard/last-roster'
 import { sendFirstWords, takeFirstWords } from './first-words'
-import { fetchLateBlocks } from './late'
+import { fetchLateBlocks, leaveFirstScreenAlone } from './late'
 import { openDeferredThread } from './open-thread'
 import { MF } from './wiring/transcript'
 
@@ -81,6 +81,7 @@ export async function boot(): Promise<void> {
   showVersion('✓')
   // A shell has the files at hand, and its first screen is not whole without the bridges.
   if (inNativeShell()) fetchLateBlocks()
+  else leaveFirstScreenAlone()
   // Normally the first history does it, or the first frame for a block.
   setTimeout(fetchLateBlocks, LINE_WAIT_MS)
 }

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { runWipeStep } from '@/util/wipe'
 import type { HandledName } from '@/wire/types'
 import { addHandlers, FRAME_HANDLERS, inTurn } from './in-turn'
-import { awaitsBlock, lateBlock, retryLateBlocks } from './late'
+import { awaitsBlock, lateBlock, leaveFirstScreenAlone, retryLateBlocks } from './late'
 
 const heard: string[] = []
 const hear = ({ type }: { type: string }) => void heard.push(type)
@@ -68,6 +68,17 @@ test('what waited for one person never reaches the next', async () => {
   runWipeStep('transport')
   await vi.advanceTimersByTimeAsync(100)
   expect(heard).toEqual(['wired'])
+})
+
+test('after the start, only a tap brings a block at once', async () => {
+  leaveFirstScreenAlone()
+  blockFor('agent_message')
+  receive('agent_message')
+  lateBlock(async () => ({ wire: () => void heard.push('tapped') })).use(() => {})
+  await vi.advanceTimersByTimeAsync(1)
+  expect(heard).toEqual(['tapped'])
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(heard).toEqual(['tapped', 'wired', 'agent_message'])
 })
 
 test('a second handler for a frame is an error', () => {

@@ -2,6 +2,7 @@
 
 import { watchTap, withRoom } from '@/ui/lazy'
 import { attempt, mayFail } from '@/util/attempt'
+import { sleep } from '@/util/wait'
 import type { Dashboard, DownName, FrameHandlers } from '@/wire/types'
 import { addHandlers, takeWaiting } from './in-turn'
 import { root } from './state'
@@ -43,12 +44,15 @@ type Exactly<Name, Names extends readonly unknown[]> = [Name] extends [never]
 
 type FramesOf<Block> = Block extends { frames: infer Handlers } ? Extract<keyof Handlers, DownName> : never
 
+/** On a fast line the first history is here before anybody could have pressed a key. */
+const FIRST_SCREEN_ALONE_MS = 250
 const FIRST_RETRY_MS = 500
 const LAST_RETRY_MS = 30_000
 
 const listed: (Options & { block: LateBlock<Wiring>; fetch(): Promise<unknown> })[] = []
 /** The loads that have failed. One that has succeeded since costs nothing to ask for again. */
 const failed = new Set<() => Promise<unknown>>()
+let firstScreenAlone: Promise<unknown> | undefined
 
 export function lateBlock<Block extends Wiring, const Names extends readonly DownName[] = []>(
   fetchCode: () => Promise<Block>,
@@ -71,7 +75,11 @@ export function lateBlock<Block extends Wiring, const Names extends readonly Dow
     },
     use: (step, isWanted = watchTap()) => (block.now ? step(block.now) : withRoom(block.load(), step, isWanted)),
   }
-  listed.push({ ...options, block, fetch: () => (firstTry ??= keepTrying(FIRST_RETRY_MS)) })
+  listed.push({
+    ...options,
+    block,
+    fetch: () => (firstTry ??= Promise.resolve(firstScreenAlone).then(() => keepTrying(FIRST_RETRY_MS))),
+  })
   return block
 
   function moveIn(code: Block): Block {
@@ -89,6 +97,11 @@ export function lateBlock<Block extends Wiring, const Names extends readonly Dow
     failed.add(block.load)
     setTimeout(() => void keepTrying(Math.min(2 * pauseMs, LAST_RETRY_MS)), pauseMs)
   }
+}
+
+/** At the end of the start. Only a tap brings a block any sooner. */
+export function leaveFirstScreenAlone(): void {
+  firstScreenAlone = sleep(FIRST_SCREEN_ALONE_MS)
 }
 
 /** Asks for every block of this page. The page's `data-blocks` says when each has come or failed a first time. */
