@@ -11,7 +11,7 @@ import { runDocOf } from '@/util/run-page'
 import { h } from './dom'
 import { type FileItem, openWithSystem } from './file-item'
 import { closeKey, fetchLines, showOnly, worded } from './file-pane'
-import { furnishSandbox } from './htmlrun/inside'
+import { FURNISH_SANDBOX } from './htmlrun/inside'
 
 /**
  * Never "allow-same-origin", where the token lives, nor "allow-top-navigation", nor "allow-modals": a dialog of the
@@ -79,7 +79,7 @@ export function createRunPane(onClose: () => void) {
     }
     remember(item.url, html)
     hold(item, html)
-    frame.srcdoc = runDocOf(html, `(${furnishSandbox})()`)
+    frame.srcdoc = runDocOf(html, FURNISH_SANDBOX)
     const appear = () => frame.classList.add('painted')
     frame.addEventListener('load', appear)
     setTimeout(appear, UNPAINTED_MS)

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { runDocOf } from '@/util/run-page'
-import { furnishSandbox } from './inside'
+import { FURNISH_SANDBOX } from './inside'
 
 /** Runs a page, and gives what it tells, piece by piece. */
 function run(html: string): unknown[] {
@@ -8,7 +8,7 @@ function run(html: string): unknown[] {
   const listen = ({ data }: MessageEvent) => told.push(data)
   const frame = document.createElement('iframe')
   frame.sandbox.value = 'allow-scripts'
-  frame.srcdoc = runDocOf(`<!doctype html>${html}`, `(${furnishSandbox})()`)
+  frame.srcdoc = runDocOf(`<!doctype html>${html}`, FURNISH_SANDBOX)
   addEventListener('message', listen)
   onTestFinished(() => {
     removeEventListener('message', listen)
