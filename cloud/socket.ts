@@ -31,7 +31,8 @@ export function handleUpgrade(service: Service, request: IncomingMessage, stream
   const { pathname, searchParams } = addressOf(request)
   const { host, origin } = request.headers
   // Browsers open a socket to any address for any page. What is no browser names no origin.
-  if (!isLoopback(host) || !isOwnOrigin(origin ?? 'http://localhost') || pathname !== '/ws') {
+  const isForeign = origin !== undefined && !isOwnOrigin(origin)
+  if (!isLoopback(host) || isForeign || pathname !== '/ws') {
     stream.on('error', () => stream.destroy())
     stream.end(`HTTP/1.1 ${pathname === '/ws' ? '403 Forbidden' : '404 Not Found'}\r\nConnection: close\r\n\r\n`)
     return

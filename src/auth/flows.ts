@@ -6,7 +6,7 @@ import { asText } from '@/util/read'
 import { tokenIdentity } from '@/util/token-identity'
 import { sleep } from '@/util/wait'
 import { field, fieldErr, goNext, link, nextPath, queryValue, setMsg, showDone, withNext } from './page'
-import { type Answer, addressOf, errText, isTaken, post, storedTokenOf, storeToken, succeeded } from './service'
+import { type Answer, addressOf, errText, isAnotherHere, post, storedTokenOf, storeToken, succeeded } from './service'
 import { tt } from './texts'
 import { enterVerify, mailWentOut, requestCode } from './verify'
 
@@ -58,7 +58,7 @@ export async function setNewPassword(): Promise<void> {
     return
   }
   const token = asText(answer?.j.token)
-  if (token && (await isTaken(token))) return leaveSignedIn(await addressOf(token))
+  if (token && (await isAnotherHere(token))) return leaveSignedIn(await addressOf(token))
   storeToken(token)
   if (belongsInApp()) showDone('doneResetApp')
   else if (token) goNext('doneReset')

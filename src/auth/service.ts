@@ -1,7 +1,7 @@
 /** The account requests of the standalone pages, their failures in words, and the token that they leave for the app. */
 
 import { type JsonReply, requestJson } from '@/net/request'
-import { markSignedIn, wouldReplace } from '@/net/sign-in-marks'
+import { markSignedIn, storedToken, wouldReplace } from '@/net/sign-in-marks'
 import { local } from '@/net/storage'
 import { withCloudToken } from '@/util/cloud-token'
 import { asRecord, asText, isRecord } from '@/util/read'
@@ -55,15 +55,14 @@ export function storeToken(token: string): void {
 }
 
 /**
- * Whether `token` would take the place of somebody who is here. The app knows whom it signed in, and somebody's own
- * server has no accounts. Of one who has only just signed up on these pages the service must tell.
+ * Whether somebody is here whose place `token` would take. The app knows whom it signed in, and somebody's own server has
+ * no accounts. Of one who has only just signed up on these pages the service must tell.
  */
-export async function isTaken(token: string): Promise<boolean> {
-  const { mode, token: stored } = asRecord(local.getJson(BACKEND_KEY))
-  const here = asText(stored)
-  if (mode === 'local' || wouldReplace(token)) return true
+export async function isAnotherHere(token: string): Promise<boolean> {
+  if (asRecord(local.getJson(BACKEND_KEY)).mode === 'local' || wouldReplace(token)) return true
+  const here = storedToken()
   if (!here || tokenIdentity(here) === tokenIdentity(token)) return false
-  return (await addressOf(here)) !== '' || asText(asRecord(local.getJson(BACKEND_KEY)).token) !== here
+  return (await addressOf(here)) !== '' || storedToken() !== here
 }
 
 /**
@@ -88,7 +87,7 @@ export async function addressOf(token: string): Promise<string | undefined> {
  */
 export function storedTokenOf(uid: string): () => string {
   return () => {
-    const token = asText(asRecord(local.getJson(BACKEND_KEY)).token)
+    const token = storedToken()
     return tokenIdentity(token) === uid ? token : ''
   }
 }

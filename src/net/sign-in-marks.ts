@@ -86,9 +86,13 @@ export function takeGoogleMark(token: string): boolean {
   return ageMs >= 0 && ageMs < GOOGLE_MARK_MS && (ownTab || !wouldReplace(token))
 }
 
+export function storedToken(): string {
+  return asText(asRecord(local.getJson('ew_backend')).token)
+}
+
 /** Whether somebody is known to be signed in here whose token this is not. */
 export function wouldReplace(token: string): boolean {
-  const stored = asText(asRecord(local.getJson('ew_backend')).token)
+  const stored = storedToken()
   return stored !== '' && local.get('ew_acct') !== null && tokenIdentity(stored) !== tokenIdentity(token)
 }
 

@@ -25,7 +25,7 @@ staged.initStaged({
   onTrayChange: nothing,
   isGated: () => false,
   beginSend: nothing,
-  keepPlace: nothing,
+  noteLive: nothing,
   pushHist: nothing,
 })
 initAttach({ ta, compose, attachBtn: h('button'), fileInput: h('input'), pickAttachments })

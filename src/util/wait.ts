@@ -6,6 +6,12 @@ export function sleep(ms: number): Promise<void> {
   return new Promise((wake) => setTimeout(wake, ms))
 }
 
+/** Looks again and again, at what tells nobody when it changes, but for no longer than `ms`. */
+export async function waitWhile(holds: () => boolean, ms: number, stepMs = 50): Promise<void> {
+  const until = Date.now() + ms
+  while (holds() && Date.now() < until) await sleep(stepMs)
+}
+
 /** The outcome of `work`, or `fallback` when it takes longer than `ms`. */
 export function within<Result, Fallback>(
   ms: number,

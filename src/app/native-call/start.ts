@@ -14,7 +14,7 @@ import { createStartClock } from '@/util/native-start-clock'
 import type { NativeStartFailure } from '@/util/native-stop-reason'
 import { asRecord, asText, isRecord } from '@/util/read'
 import { tokenIdentity } from '@/util/token-identity'
-import { sleep } from '@/util/wait'
+import { waitWhile } from '@/util/wait'
 import { CALLPTT } from '../call'
 import { nativeCallRunning } from '../call-state'
 import { quiesceWebAudioForNative } from '../playback'
@@ -43,7 +43,6 @@ interface Failure {
 
 /** Without a line the runtime will not get far either, and says so. */
 const RECORDINGS_MS = 8000
-const RECORDINGS_LOOK_MS = 100
 const LOCAL_IDENTITY_KEY = 'ew_native_local_identity'
 
 let startFailure: NativeStartFailure | null = null
@@ -94,7 +93,8 @@ async function takeTheCall(current: () => boolean): Promise<boolean | Failure> {
     return decline('ws_not_wss', 'ws')
   }
 
-  await recordingsHaveGone(current)
+  // The runtime takes lines from the page, but no recordings: those would arrive after what is said in the call.
+  await waitWhile(() => outboxHoldsRecording() && current(), RECORDINGS_MS)
   if (!current()) return false
 
   const quiet = await quiesceWebAudioForNative()
@@ -114,12 +114,6 @@ async function takeTheCall(current: () => boolean): Promise<boolean | Failure> {
   const replaced = pending.start || (call !== undefined && call !== claimed)
   if (!replaced) await stop(false)
   return false
-}
-
-/** The runtime takes lines from the page, but no recordings: those would arrive after what is said in the call. */
-async function recordingsHaveGone(current: () => boolean): Promise<void> {
-  const until = Date.now() + RECORDINGS_MS
-  while (outboxHoldsRecording() && current() && Date.now() < until) await sleep(RECORDINGS_LOOK_MS)
 }
 
 function accept(claimed: Call, answer: unknown): true | Failure {

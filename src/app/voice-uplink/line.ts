@@ -8,7 +8,7 @@ import { connect, getReadyState, getTransportBreadcrumbs, getTransportOwner } fr
 import { setError } from '@/ui/notify'
 import { mayFail } from '@/util/attempt'
 import { waitSocketOpen } from '@/util/socket-wait'
-import { sleep } from '@/util/wait'
+import { waitWhile } from '@/util/wait'
 import { onWipe } from '@/util/wipe'
 import { nativeCallRunning } from '../call-state'
 import type { VoiceMessage } from './messages'
@@ -36,7 +36,6 @@ const VOICE_HEAL_WAIT_MS = 3000
 const IN_CALL_ERROR_MS = 6000
 /** Longer than a connection without a history holds anything back. */
 const GIVE_WAY_MS = 25_000
-const LOOK_MS = 50
 
 export let deps: VoiceUplinkDeps
 let queue = emptyQueue()
@@ -69,11 +68,10 @@ export function voiceChainBusy(sentAt: number): boolean {
 /** For the job that runs: what waits, and was written or recorded before its message, goes out first. */
 export async function giveWayToOutbox({ brain, sentAt }: Pick<VoiceMessage, 'brain' | 'sentAt'>): Promise<void> {
   const own = queue
-  const until = Date.now() + GIVE_WAY_MS
   const isBehind = () => outboxHasWaiting(brain, '', sentAt)
   own.givesWayTo = sentAt
   if (isBehind()) outboxRelease()
-  while (isBehind() && connAccepted() && deps.mayLeave() && Date.now() < until) await sleep(LOOK_MS)
+  await waitWhile(() => isBehind() && connAccepted() && deps.mayLeave(), GIVE_WAY_MS)
   own.givesWayTo = 0
 }
 

@@ -51,7 +51,7 @@ export function wire(): void {
     onTrayChange,
     isGated: (thread) => blockIfNotLoggedIn() || blockIfNoConsent() || blockIfSessionResetPending(thread),
     beginSend,
-    keepPlace: noteLive,
+    noteLive,
     pushHist: stagedHistoryWriter(() => hist, addLive, urlTail),
   })
   initAttach({

@@ -26,7 +26,7 @@ export interface StagedDeps extends tray.TrayDeps {
   /** Says that a connection is wanted, and brings the conversation into view. */
   beginSend(thread: ThreadId): void
   /** The entry will stand above whatever is said from now on. */
-  keepPlace(entry: HistEntry): void
+  noteLive(entry: HistEntry): void
   /** Stores and draws an entry, unless the server's copy came first. */
   pushHist(entry: HistEntry): void
 }
@@ -60,8 +60,10 @@ export function initStaged(given: StagedDeps): void {
 export async function flushStaged(words: string): Promise<boolean> {
   const thread = uplinkBrain()
   const items = tray.trayOf(thread)
-  const caption = fitsOneMessage(words) ? words : ''
-  const files = [...items.map(({ file }) => file), ...(caption === words ? [] : [textFile(words)])]
+  const isLong = !fitsOneMessage(words)
+  const caption = isLong ? '' : words
+  const files = items.map(({ file }) => file)
+  if (isLong) files.push(textFile(words))
   if (deps.isGated(thread) || files.length === 0) return false
   if (files.length > tray.MAX_N) return refuse(t('attach.limit', { n: tray.MAX_N }))
   if (files.some(tooBigForUpload)) return refuse(t('attach.too_big', { mb: UPLOAD_MAX_MB }))
@@ -72,7 +74,7 @@ export async function flushStaged(words: string): Promise<boolean> {
   const entries = files.map((): HistEntry => ({ r: 'me', brain: thread, ts: Date.now() }))
   const batch: Batch = { cmid, thread, files, caption, entries, requests: new Set() }
   underWay.add(batch)
-  entries.forEach(deps.keepPlace)
+  entries.forEach(deps.noteLive)
   // What is written next to the same thread leaves after it.
   outboxAdd({ cmid, kind: 'file', brain: thread, uploading: true })
   tray.removeStaged(items, thread)
@@ -80,7 +82,7 @@ export async function flushStaged(words: string): Promise<boolean> {
   const time = stamp('me', Date.now())
   reside(time, 'here', thread)
   pinInNextFrame(true)
-  toast(t(caption === words ? 'attach.uploading' : 'attach.long_text'))
+  toast(t(isLong ? 'attach.long_text' : 'attach.uploading'))
   let sent = false
   try {
     sent = await uploadAndSend(batch, view)
@@ -153,8 +155,7 @@ async function uploadAndSend(batch: Batch, view: AttachBubbleView): Promise<bool
   const identity = tray.identityGeneration
   const live = () => identity === tray.identityGeneration
   const isWanted = () => live() && !batch.stopped
-  const upload = uploadStagedItems(files, isWanted, view.setPct, { pool: requests })
-  const { uploaded, failed, authFailed } = await upload
+  const { uploaded, failed, authFailed } = await uploadStagedItems(files, isWanted, view.setPct, { pool: requests })
   if (!isWanted()) return false
   hideToast()
   if (uploaded.length === 0) return refuse(t(authFailed ? 'attach.upload_auth_fail' : 'attach.upload_fail'))
