@@ -21,7 +21,7 @@ import {
   outboxHasWaiting,
   setDedupe,
 } from './outbox/order'
-import { BACK_KEY, isExpired, OUTBOX_KEY, ofOtherTabs, takenBack } from './outbox/shelf'
+import { isExpired, OUTBOX_KEY, ofOtherTabs, TAKEN_BACK_KEY, takenBack } from './outbox/shelf'
 import { afterTab } from './tabs'
 import type { SentFile } from './upload'
 import { getTransportOwner } from './ws'
@@ -50,7 +50,7 @@ let checkTimer = 0
 export function initOutbox(given: OutboxDeps): void {
   deps = given
   addEventListener('storage', ({ key }) => {
-    if (key === BACK_KEY) box.withdraw(takenBack())
+    if (key === TAKEN_BACK_KEY) box.withdraw(takenBack())
     if (key !== OUTBOX_KEY) return
     box.tidy()
     watchOtherTabs()

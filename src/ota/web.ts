@@ -62,7 +62,8 @@ async function prepare(): Promise<boolean> {
   const served = (await changeWorkers()) ? serveNewest() : serveFrom(cacheOf(app))
   // Where nothing can be stored there is no worker either, and the page comes from the host.
   await served.catch(() => {})
+  const page = await (await fetch('/')).text()
   // The reload would bring back this one.
-  if (!(await (await fetch('/')).text()).includes(build)) throw new Error('The host still has another page')
+  if (!page.includes(build)) throw new Error('The host still has another page')
   return true
 }

@@ -56,11 +56,7 @@ export function createMsgFate(deps: MsgFateDeps) {
 
   function frame(receipt: Receipt, count: number): ReceiptOutcome {
     if (receipt.type === 'turn_input_stopped') {
-      const { cmid = '' } = receipt
-      const entry = lines.get(cmid)
-      if (entry?.state === 'read' || entry?.state === 'uncertain') return { count: 0 }
-      if (entry) lines.update(entry, { state: 'stopped' })
-      onStopped(cmid, true)
+      stopped(receipt.cmid ?? '')
       return { count: 0 }
     }
     if (!receipt.cmid) return unnamedReceipt(receipt, count)
@@ -76,6 +72,13 @@ export function createMsgFate(deps: MsgFateDeps) {
     lines.update(entry, { state, why, brain: entry.brain || receipt.brain || '', unheard: false })
     if (state === 'read' && entry.brain === 'assistant') entry.lead ??= runningLine(entry.brain)
     return { count: waiting }
+  }
+
+  function stopped(cmid: string): void {
+    const entry = lines.get(cmid)
+    if (entry?.state === 'read' || entry?.state === 'uncertain') return
+    if (entry) lines.update(entry, { state: 'stopped' })
+    onStopped(cmid, true)
   }
 
   /** From an older cloud, or about another device's lines: only the count moves. */

@@ -22,6 +22,7 @@ const PRESS_ENDS = [
 const ALWAYS = { capture: true, passive: true }
 
 let pressed: Element | null = null
+
 export function initPressFeedback(doc: Document = document): void {
   doc.addEventListener('pointerdown', press, ALWAYS)
   doc.addEventListener('pointermove', releaseWhenOff, ALWAYS)

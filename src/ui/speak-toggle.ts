@@ -40,7 +40,8 @@ let deps: SpeakToggleDeps
 let row: { name: HTMLElement; suffix: Text; key: HTMLElement }
 
 onWipe('chosen voice', () => {
-  for (const threads of [offSet, askedOff]) threads.clear()
+  offSet.clear()
+  askedOff.clear()
   silenced = undefined
   pendingConfirm?.settle(false)
 })
@@ -131,7 +132,8 @@ async function request(thread: ThreadId, on: boolean): Promise<boolean> {
 
 function note(thread: ThreadId, on: boolean): void {
   if (on) {
-    for (const threads of [offSet, askedOff]) threads.delete(thread)
+    offSet.delete(thread)
+    askedOff.delete(thread)
     if (silenced === thread) silenced = undefined
   } else if (!offSet.has(thread)) {
     offSet.add(thread)

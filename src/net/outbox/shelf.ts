@@ -14,7 +14,7 @@ export const OUTBOX_KEY = 'ew_outbox_v1'
  * What the user has taken back, by name, and when. It outlives the entry: another tab may hold one of its own, or write
  * the document anew without having heard.
  */
-export const BACK_KEY = 'ew_outbox_back'
+export const TAKEN_BACK_KEY = 'ew_outbox_back'
 const KEEP_MS = 24 * 60 * 60_000
 export const RECORDINGS_DB = 'ew_outbox'
 
@@ -26,14 +26,14 @@ export function isExpired({ ts, again = ts }: StoredEntry): boolean {
 }
 
 export function takenBack(): Set<string> {
-  return new Set(Object.keys(asRecord(local.getJson(BACK_KEY))))
+  return new Set(Object.keys(asRecord(local.getJson(TAKEN_BACK_KEY))))
 }
 
 export function noteTakenBack(names: readonly string[]): void {
   const now = Date.now()
-  const earlier = Object.entries(asRecord(local.getJson(BACK_KEY)))
+  const earlier = Object.entries(asRecord(local.getJson(TAKEN_BACK_KEY)))
   const fresh = earlier.filter(([, at]) => now - (asNumber(at) ?? 0) < 2 * KEEP_MS)
-  local.setJson(BACK_KEY, Object.fromEntries([...fresh, ...names.map((name) => [name, now])]))
+  local.setJson(TAKEN_BACK_KEY, Object.fromEntries([...fresh, ...names.map((name) => [name, now])]))
 }
 
 export function takeFromShelf(): { owner: string; entries: OutboxEntry[] } {
