@@ -95,31 +95,31 @@ function attachment(entry: HistEntry): HTMLElement {
   const url = safeRelayUrl(entry.url || entryUrls(entry)[0])
   const isCode = entry.kind === 'video' && fileOpenKind(entry.name, entry.mime) === 'text'
   if (entry.kind === 'file' || isCode || !url || drawable.get(url) === false) return fileChip(entry, url)
-  const showLink = (el: HTMLElement) => el.replaceWith(fileChip(entry, url))
-  const el = atHand && atHand.url === entry.url ? atHand.el : undefined
-  if (el) {
-    // One that this engine cannot show has gone by its name from the start, or is about to.
-    if (!el.matches('.media') || (el instanceof HTMLVideoElement && el.error)) return fileChip(entry, url)
-    el.addEventListener('error', () => showLink(el))
-    nameUnseen(el, entry, url)
-    el.dataset.srcUrl = url
-    return el
-  }
+  if (atHand?.el && atHand.url === entry.url) return withItsBytes(atHand.el, entry, url)
   const media = mediaElement({ ...entry, url })
   // What the assistant has only just sent keeps its link: it may be of a kind that this engine cannot show.
   const justCame = entry.r !== 'me' && entry.seq === undefined
   media.addEventListener('error', () => {
     const lostItsLine = media instanceof HTMLVideoElement && media.error?.code === MediaError.MEDIA_ERR_NETWORK
     if (lostItsLine) unanswered.set(media, { entry, epoch: connEpoch })
-    else if (justCame) showLink(media)
-    else void deadMediaLine(media, url, entry)
+    else if (justCame) media.replaceWith(fileChip(entry, url))
+    else void deadMediaLine(media, entry, url)
   })
   markComing(media)
   nameUnseen(media, entry, url)
   const isNewDrawing = media instanceof HTMLImageElement && media.matches('.isvg') && !drawable.has(url)
-  if (isNewDrawing) void showDrawing(media, url, showLink)
+  if (isNewDrawing) void showDrawing(media, entry, url)
   else setMediaSrc(media, url)
   return media
+}
+
+/** One that this engine cannot show has gone by its name from the start, or is about to. */
+function withItsBytes(el: HTMLElement, entry: HistEntry, url: string): HTMLElement {
+  if (!el.matches('.media') || (el instanceof HTMLVideoElement && el.error)) return fileChip(entry, url)
+  el.addEventListener('error', () => el.replaceWith(fileChip(entry, url)))
+  nameUnseen(el, entry, url)
+  el.dataset.srcUrl = url
+  return el
 }
 
 /** Of many a phone's films, an engine plays the sound alone. Their name stands below, from where they can be had. */
@@ -130,7 +130,7 @@ function nameUnseen(film: HTMLElement, entry: HistEntry, url: string): void {
   else film.addEventListener('loadedmetadata', look, { once: true })
 }
 
-async function showDrawing(img: HTMLImageElement, url: string, showLink: (el: HTMLElement) => void): Promise<void> {
+async function showDrawing(img: HTMLImageElement, entry: HistEntry, url: string): Promise<void> {
   const samePerson = watchIdentity()
   const bytes = await fetchMediaDoc(url)
   const isCheap = bytes instanceof Blob ? await isCheapToDraw(bytes) : undefined
@@ -138,7 +138,7 @@ async function showDrawing(img: HTMLImageElement, url: string, showLink: (el: HT
   if (isCheap !== undefined) drawable.set(url, isCheap)
   trimSet(drawable, DRAWABLE_MAX)
   if (isCheap) await showFetched(img, url, bytes)
-  else if (isCheap === false) showLink(img)
+  else if (isCheap === false) img.replaceWith(fileChip(entry, url))
   else img.dispatchEvent(new Event('error'))
 }
 
@@ -163,7 +163,7 @@ function fileChip({ name = '', ...entry }: Described, url: string): HTMLElement 
  * A picture that did not load becomes its name and the reason. What was not answered is never told as gone, and what
  * is there after all keeps its link.
  */
-async function deadMediaLine(img: HTMLElement, url: string, entry: HistEntry): Promise<void> {
+async function deadMediaLine(img: HTMLElement, entry: HistEntry, url: string): Promise<void> {
   const reason = h('span', null, t('media.unreachable'))
   const tell = (key: MessageKey) => reason.replaceChildren(t(key))
   const named = h('bdi', null, plainName(entry.name || t('file.default')))
