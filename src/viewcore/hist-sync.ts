@@ -44,7 +44,6 @@ export type {
   HistSyncIo,
 } from './hist-sync/state'
 export type HistSync = ReturnType<typeof create>
-export { bkOf }
 
 export const ViewHistSync = {
   create,
