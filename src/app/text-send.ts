@@ -53,8 +53,8 @@ export interface TextSendDeps extends LineDeps, QueueOpsDeps, ClearDeps {
   /** True only while the menu has a row to choose. */
   slashMenuOpen(): boolean
   hasStaged(): boolean
-  /** Sends the tray under this caption; true when it went out. */
-  flushStaged(caption: string): Promise<boolean>
+  /** Sends the tray under these words; true when it went out. */
+  flushStaged(words: string): Promise<boolean>
 }
 
 const COMPACT_LINE = '/compact'
@@ -129,7 +129,7 @@ async function sendFromComposer(text: string): Promise<void> {
 
 async function sendWithAttachments(): Promise<void> {
   const caption = lendFromComposer(uplinkBrain())
-  // Files leave without a quote. Words that become one keep theirs.
+  // The frame that names files has no place for a quote, so it goes along in the words.
   const quote = peekQuote()
   const words = quote ? `${quote.text.replace(/^/gm, '> ')}\n\n${caption.text}` : caption.text
   SFX.sendText()

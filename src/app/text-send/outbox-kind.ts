@@ -68,7 +68,8 @@ export function registerTextOutbox(MF: MsgFate): void {
 /** During a native call its runtime takes the frame, and answers later. What it refuses waits for its next line. */
 function sendFrame(record: OutboxEntry): boolean {
   const { cmid, payload } = record
-  if (!payload || getTransportOwner() === 'web') return payload !== null && wsSend(payload)
+  if (!payload) return false
+  if (getTransportOwner() === 'web') return wsSend(payload)
   void wsSendConfirmed(payload, { quiet: true }).then((taken) => {
     const entry = entryOf(record)
     if (taken || getTransportOwner() === 'web' || !outboxHas(cmid)) return
