@@ -125,6 +125,18 @@ test.for(['a reload', 'the included quota'])(
   },
 )
 
+test('a key that arrived just before the reload is not called lost', async ({ phone, cloud }) => {
+  await openForm(phone)
+  cloud.faults.lose('pong', 9)
+  await connect(phone, CLAUDE_KEY)
+  await expect.poll(() => cloud.me.byoKey.set).toBe(true)
+  expect(await phone.stored('ew_key_under_way')).toContain('claude')
+  await phone.reload()
+  await expect.poll(() => phone.stored('ew_key_under_way')).toBeNull()
+  await openForm(phone)
+  await textOf(phone, '#brainbyostatus').toContain('connected — your key from here on')
+})
+
 test('a new key that a dead line took arrives over the next one, and only then counts as connected', async ({
   phone,
   cloud,

@@ -14,7 +14,7 @@ import { setError } from '@/ui/notify'
 import { openSubPage } from '@/ui/sub-page'
 import { onWipe } from '@/util/wipe'
 import type { Dashboard, Down } from '@/wire/types'
-import { byo, byoSwitchTo, followByoKey, noteRefusal, onByoChange, watchForLostKey } from './byo-pick/connection'
+import { byo, byoSwitchTo, followByoKey, noteRefusal, onByoChange } from './byo-pick/connection'
 import { createGroup } from './byo-pick/group'
 import { byoModelLabel, getByoKey, initOffers, rememberByoProvs, usableModels } from './byo-pick/offers'
 
@@ -42,7 +42,6 @@ export function initByoPick({ getDash }: ByoPickDeps): void {
     renderByo()
     syncMeTab()
   })
-  watchForLostKey()
 }
 
 export function openUsageSource(): void {

@@ -19,7 +19,9 @@ import {
 } from '@/ui/byo-connect'
 import { callOffForget, isForgotten } from '@/ui/byo-forget'
 import { toast } from '@/ui/notify'
+import { dashReceived } from '@/util/brain-name'
 import { armPending } from '@/util/pending'
+import { asRecord, asText, parseJson } from '@/util/read'
 import { onWipe } from '@/util/wipe'
 import type { Down } from '@/wire/types'
 import { chooseBackend } from '../onboard'
@@ -40,7 +42,10 @@ const AT_REST: ByoState = { phase: '', failMsg: '', sent: undefined, clearing: f
 const CONNECTED_TOAST_MS = 2000
 const INCLUDED_TOAST_MS = 4500
 const LOST_TOAST_MS = 8000
-/** Names the tab that has handed over a key, until the cloud has it. The key itself is never stored. */
+/**
+ * Names the tab that has handed over a key, until the cloud has it, and the choice, where the cloud's record will then
+ * change. The key itself is never stored.
+ */
 const KEY_MARK = 'ew_key_under_way'
 /** Should the request be lost, the key goes on being billed; after this the dashboard may say so again. */
 const CLEAR_WAIT_MS = 10_000
@@ -48,6 +53,7 @@ const CLEAR_WAIT_MS = 10_000
 let changed = () => {}
 /** The connection that took the switch that awaits its receipt; none while there was no line. */
 let takenBy: object | undefined
+let hasSoughtLostKey = false
 export let byo: Readonly<ByoState> = AT_REST
 
 onWipe('quota, depth, own key and push', () => {
@@ -56,13 +62,6 @@ onWipe('quota, depth, own key and push', () => {
 
 export function onByoChange(callback: () => void): void {
   changed = callback
-}
-
-/** A page that ended too early took its new key along; the next one says so. */
-export function watchForLostKey(): void {
-  const tab = local.get(KEY_MARK)
-  if (tab) afterTab(tab, () => local.get(KEY_MARK) === tab && sayKeyLost())
-  onByoKeySettled(() => local.remove(KEY_MARK))
 }
 
 /** Nothing on the included quota. */
@@ -82,7 +81,8 @@ export async function connectKey(key: string, choice: Choice): Promise<boolean> 
   update({ liveModel: '' })
   if (!(await chooseBackend(config))) return false
   callOffForget(choice.provider)
-  local.set(KEY_MARK, TAB_ID)
+  local.setJson(KEY_MARK, { tab: TAB_ID, ...(!receiptLanded(getByoKey(), choice) && choice) })
+  onByoKeySettled(() => local.remove(KEY_MARK))
   sendByoKeyOnce({ key, provider: config.provider, model: config.model })
   takenBy = undefined
   awaitReceipt(choice)
@@ -116,6 +116,7 @@ export async function useIncludedQuota(): Promise<boolean> {
 export function followByoKey(): void {
   const byoKey = getByoKey()
   const set = cloudKeySet(byoKey)
+  if (dashReceived() && !hasSoughtLostKey) seekLostKey()
   const mayHaveCome = byo.phase === 'sending' && !arrivingByoKey()
   if (mayHaveCome && (receiptLanded(byoKey, byo.sent) || !isStillComing(byo.sent))) {
     update({ phase: '', sent: undefined })
@@ -150,6 +151,20 @@ export function statusLine(): ByoLine {
     liveLabel: byoModelLabel(provider, byo.liveModel),
     selLabel: byoModelLabel(provider, sel),
     cloudSet: cloudKeySet(getByoKey()),
+  })
+}
+
+/** A page that ended too early took its new key along. The next one says so. */
+function seekLostKey(): void {
+  hasSoughtLostKey = true
+  const mark = local.get(KEY_MARK)
+  const { tab, provider, model } = asRecord(parseJson(mark))
+  if (!tab) return
+  afterTab(asText(tab), () => {
+    if (local.get(KEY_MARK) !== mark) return
+    const hasCome = provider && receiptLanded(getByoKey(), { provider: asText(provider), model: asText(model) })
+    if (hasCome) local.remove(KEY_MARK)
+    else sayKeyLost()
   })
 }
 
