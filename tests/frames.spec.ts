@@ -114,8 +114,16 @@ test('notices say what the cloud said, within bounds', async ({ cloud, device })
   }
 })
 
-test('an error is shown, and the turn goes on', async ({ cloud, phone }) => {
+test('an error is shown without the name of a frame, and the turn goes on', async ({ cloud, phone }) => {
   await beginTurn(cloud, phone)
+  for (const [where, msg, shown] of [
+    ['compact', 'There is nothing to compact.', 'There is nothing to compact.'],
+    ['set_master_brain', undefined, "Couldn't do that"],
+    [undefined, 'Out of tea.', 'Out of tea.'],
+  ]) {
+    cloud.faults.send({ type: 'error', where, msg })
+    await expect.poll(() => errorLine(phone)).toBe(shown)
+  }
   cloud.faults.send({ type: 'error', where: 'tts', msg: 'no voice' })
   await expect.poll(() => errorLine(phone)).toBe('Error (tts): no voice')
   expect(await stopKey(phone).count()).toBe(1)

@@ -137,6 +137,11 @@ test('the second half of a double tap on a permission is not a tap on what lay b
 })
 
 test('a permission that its sleeping computer never heard of is not announced later', async ({ phone, cloud }) => {
+  // The refusal is not that of the sign-in that another computer was asked for.
+  await phone.open('agent:otto')
+  cloud.faults.lose('set_computer_agent')
+  await phone.page.getByRole('button', { name: 'Sign in again' }).click()
+  await textOf(phone, '#loginstrip').toContain('Asking “Office”')
   await openThreadSettings(phone, 'agent:atlas')
   const computer = cloud.me.computers.find(({ agents }) => agents.some(({ agentId }) => agentId === 'atlas'))
   Object.assign(computer ?? {}, { online: false })

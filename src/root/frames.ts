@@ -15,6 +15,8 @@ import { usageByBrain } from './state'
 import { MF } from './wiring/transcript'
 
 const CATCHUP_MS = 4000
+/** What an error gives as its place is mostly the name of a frame, and none is a word for people. */
+const FRAME_NAME = /_|^(compact|stt)?$/
 
 export const frames: FrameHandlers = {
   [FRAME.DASHBOARD]: runDash,
@@ -32,13 +34,10 @@ function onError(frame: Down<'error'>): void {
   uplink.now?.failPendingVoiceByErrorFrame(frame)
   const { where = '', msg = '' } = frame
   // A block that shows the error in its own place claims it.
-  if (where === FRAME.SET_COMPUTER_AGENT) {
-    if (steer.now?.onLoginCloudError(msg)) return
-    steer.now?.forgetRefusedChange()
-  }
+  if (where === FRAME.SET_COMPUTER_AGENT && !steer.now?.forgetRefusedChange() && steer.now?.onLoginCloudError(msg))
+    return
   if (ownKey.now?.byoErrorFrame(frame)) return
-  // The name of a frame is no word for people.
-  setError(msg && where.includes('_') ? msg : t('err.generic', { where, msg }))
+  setError(FRAME_NAME.test(where) ? msg || t('queue.opFailed') : t('err.generic', { where, msg }))
 }
 
 function onAgentDone(frame: Down<'agent_done'>): void {

@@ -41,7 +41,7 @@ export let deps: AgentManageDeps
 
 /** The threads that go when their agent's folder has gone. */
 const wipesPending: PendingChanges<ThreadId> = personTable()
-/** The agent to which the latest change was sent. */
+/** The agent to which the latest change was sent. None when a sign-in was asked for since. */
 let latest: ChangedAgent | undefined
 onWipe('roster', () => {
   latest = undefined
@@ -73,9 +73,14 @@ export async function sendComputerAgent(computer: RosterComputer, change: AgentC
   return true
 }
 
-/** The cloud did not pass a change on. It says so at once, without a name: it means the latest. */
-export function forgetRefusedChange(): void {
+export function noteSignInAsked(): void {
+  latest = undefined
+}
+
+/** The cloud did not pass a request on. It says so at once, without a name: it means the latest. True for a change. */
+export function forgetRefusedChange(): boolean {
   if (latest) forgetChange(latest)
+  return latest !== undefined
 }
 
 /** No result will come for it, and the next one must not pass for it. */

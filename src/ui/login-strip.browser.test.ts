@@ -26,6 +26,7 @@ const OTTO: EngineRow = {
 }
 
 let row: EngineRow
+let isGone: boolean
 let socket: FakeSocket
 
 useFakeLine()
@@ -33,11 +34,12 @@ beforeEach(async () => {
   const header = h('header')
   document.body.replaceChildren(header)
   row = OTTO
+  isGone = false
   socket = await openLine()
   setActiveBrain('agent:otto')
   const getDashAgents = () => [{ ...row, agentId: 'otto', name: 'Otto', cwd: '' }]
   initBrainName({ getDash: () => ({}), getDashAgents, getAgentName: () => 'Otto' })
-  initLoginStrip({ after: header, getAgentRow: () => row })
+  initLoginStrip({ after: header, getAgentRow: () => (isGone ? undefined : row) })
   runWipeStep('re-login strip')
 })
 
@@ -98,18 +100,26 @@ test('a failure is over once the engine works again, and does not return with th
   checkAccount(true)
   row = { ...OTTO, loginTrouble: undefined, online: false }
   checkAccount(true)
+  row = OTTO
   expect(phase()).toBe('timeout')
-  row = { ...row, online: true }
+  row = { ...OTTO, loginTrouble: undefined }
   checkAccount(true)
   expect(byId('loginstrip').hidden).toBe(true)
   row = OTTO
   renderLoginStrip()
   expect(byId('loginstrip').textContent).toContain('needs you to sign in again')
+})
 
+test('a failure is told only where the sign-in is needed, and goes with the agent where it was tried', async () => {
   await press()
   row = { ...OTTO, loginTrouble: undefined }
+  result({ note: 'login_opened' })
+  expect([byId('loginstrip').hidden, byId('loginstrip').querySelector('button')?.hidden]).toEqual([false, true])
   result({ note: 'login_timeout', ok: false })
-  expect(phase()).toBeUndefined()
+  expect([byId('loginstrip').hidden, phase(), engineLoginState(OTTO).phase]).toEqual([true, undefined, 'timeout'])
+  isGone = true
+  checkAccount(true)
+  expect(engineLoginState(OTTO).phase).toBeUndefined()
 })
 
 test('the failed switch of an engine that works is told, and passes', async () => {

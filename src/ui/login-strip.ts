@@ -62,7 +62,8 @@ export function renderLoginStrip(): void {
   setAttr(strip, 'class', attempt ? `lgstrip lg-${attempt.phase}` : 'lgstrip')
   setText(words, attempt ? phaseText(attempt) : t('agentlogin.need', namesOf(row)))
   setText(key, t('agentlogin.btn'))
-  key.toggleAttribute('hidden', NOTHING_TO_PRESS.includes(attempt?.phase))
+  const isWanted = row.loginTrouble || attempt?.isSwitch
+  key.toggleAttribute('hidden', !isWanted || NOTHING_TO_PRESS.includes(attempt?.phase))
   setAttr(key, 'aria-disabled', mayStartLogin(row) ? null : 'true')
 }
 

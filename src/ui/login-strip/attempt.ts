@@ -11,6 +11,7 @@ import { table } from '@/util/table'
 import { onWipe } from '@/util/wipe'
 import { FRAME } from '@/wire/frames'
 import type { Down } from '@/wire/types'
+import { noteSignInAsked } from '../agent-manage'
 
 /** How an account switch goes on after the sign-in: it waits for the address, and then says what it found. */
 type SwitchPhase = 'verify' | 'switched' | 'same' | 'now'
@@ -57,7 +58,7 @@ const EXPIRY: Partial<Record<Phase, [ms: number, next?: Phase]>> = {
   now: [20_000],
 }
 
-/** Of an engine that worked all along, so that nothing else will tell when the failure is old. */
+/** The engine may have worked all along, so that nothing else will tell when the failure is old. */
 const SWITCH_FAILURE_MS = 120_000
 
 const UNDER_WAY: Phase[] = ['sending', 'opened', 'verify']
@@ -81,9 +82,10 @@ export function hasAttempt(): boolean {
   return attempt !== undefined
 }
 
-/** All agents of one kind on one computer share their sign-in. */
-export function attemptOn({ computerId, agentKind }: EngineRow): Readonly<LoginAttempt> | undefined {
-  return attempt?.target.computerId === computerId && attempt.target.agentKind === agentKind ? attempt : undefined
+/** All agents of one kind on one computer share their sign-in. That it failed is told to those who still need it. */
+export function attemptOn({ computerId, agentKind, loginTrouble }: EngineRow): Readonly<LoginAttempt> | undefined {
+  if (attempt?.target.computerId !== computerId || attempt.target.agentKind !== agentKind) return undefined
+  return isFailedSignIn(attempt) && !loginTrouble ? undefined : attempt
 }
 
 /** Another engine's attempt is under way. */
@@ -109,7 +111,8 @@ export async function startLogin(getRow: GetEngineRow, toSwitch = false): Promis
   setPhase('sending')
   const { computerId, agentKind } = target
   const sent = await wsSendConfirmed({ type: FRAME.SET_COMPUTER_AGENT, computerId, agentKind, action: 'login' })
-  if (!sent && attempt === started && started.phase === 'sending') setPhase('notsent')
+  if (sent) noteSignInAsked()
+  else if (attempt === started && started.phase === 'sending') setPhase('notsent')
 }
 
 /** The results of attempts made on other devices come too, and end here. */
@@ -138,7 +141,7 @@ export function onLoginCloudError(message = ''): boolean {
  * may have been on its way. Its age is used, not its time, so that no two clocks are compared.
  */
 export function checkAccount(freshDashboard: boolean): void {
-  if (attempt && isOutdated(attempt)) setPhase(undefined)
+  if (attempt && isFailedSignIn(attempt) && isOver(attempt.getRow())) setPhase(undefined)
   if (attempt?.phase !== 'verify') return
   const { account, quota } = attempt.getRow() ?? {}
   if (!account) return
@@ -150,16 +153,19 @@ export function checkAccount(freshDashboard: boolean): void {
 
 onWipe('re-login strip', () => setPhase(undefined))
 
-/** A failure to sign in, of an engine that was signed in by other means. */
-function isOutdated({ phase, target, getRow }: LoginAttempt): boolean {
-  const row = getRow()
-  return !EXPIRY[phase] && !!target.loginTrouble && !!row?.online && !row.loginTrouble
+function isFailedSignIn({ phase, isSwitch }: LoginAttempt): boolean {
+  return !EXPIRY[phase] && !isSwitch
+}
+
+/** The agent has gone, or its engine was signed in by other means. */
+function isOver(row: EngineRow | undefined): boolean {
+  return !row || (row.online && !row.loginTrouble)
 }
 
 function setPhase(phase: Phase | undefined, detail?: string): void {
   if (attempt && phase) Object.assign(attempt, { phase, detail })
-  if (!attempt || !phase || isOutdated(attempt)) attempt = undefined
-  const lasting: [ms: number] | undefined = attempt?.target.loginTrouble ? undefined : [SWITCH_FAILURE_MS]
+  if (!phase) attempt = undefined
+  const lasting: [ms: number] | undefined = attempt?.isSwitch ? [SWITCH_FAILURE_MS] : undefined
   const expiry = attempt && (EXPIRY[attempt.phase] ?? lasting)
   if (expiry) armPending(TIMER_KEY, expiry[0], () => setPhase(expiry[1]))
   else clearPending(TIMER_KEY)
