@@ -92,6 +92,34 @@ test.for(['', 'Let me look first.'])(
   },
 )
 
+test('on a slow reconnect, too, nobody hears that an agent replied that was stopped', async ({
+  cloud,
+  device,
+  desktop,
+}) => {
+  const phone = await device({ fakeClock: true })
+  await phone.open('agent:nova')
+  await phone.setOffline(true)
+  cloud.script(async (turn) => {
+    turn.say('Let me look first.')
+    await turn.pause(60_000)
+  })
+  await desktop.open(ATLAS)
+  await desktop.say('a long task')
+  await desktop.page.getByRole('button', { name: 'Stop' }).click()
+  await cloud.until('agent_done')
+
+  const showDashboard = cloud.faults.hold('dashboard', undefined, phone)
+  await phone.setOffline(false)
+  await expect.poll(() => phone.stored('ew_unseen')).toContain(ATLAS)
+  await phone.page.clock.runFor(1000)
+  showDashboard()
+  cloud.say('agent:juno', 'News.')
+  const toasts: string[] = []
+  await expect.poll(async () => toasts.push(await phone.toast()) && toasts.join()).toMatch(/Juno.* replied/)
+  expect(toasts.join()).not.toContain('Atlas')
+})
+
 test("a running clock counts on the cloud's time, changes text only, and rests while it is not seen", async ({
   device,
   cloud,

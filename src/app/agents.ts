@@ -11,6 +11,7 @@ import { type TerminalRecord, terminalRecord } from '@/util/terminal-record'
 import { FRAME } from '@/wire/frames'
 import type { AgentRow, Down, FrameHandlers } from '@/wire/types'
 import { showThreadStatus } from './head-status'
+import { tellAwaitedReplies } from './thread'
 
 export interface AgentsDeps {
   agentStatusMap: Table<AgentStatus>
@@ -32,8 +33,9 @@ export const frames: FrameHandlers = {
   },
 }
 
-/** Redraws whatever shows who is working. */
+/** Tells whatever follows who is working. */
 export function agentLiveChanged(): void {
+  tellAwaitedReplies()
   renderMyComputersEntry()
   deps.redrawLiveWork()
 }

@@ -27,7 +27,7 @@ export type { EntryViews } from './thread/entry'
 export { _auditAfterHistory, frames, setAuditAfterHistory } from './thread/history-frames'
 export { addLive, dropDupNarrationDom } from './thread/live'
 export { noteLive } from './thread/live-order'
-export { noteNewReply } from './thread/new-reply'
+export { noteNewReply, tellAwaitedReplies } from './thread/new-reply'
 export { setThreadSig } from './thread/paint'
 export { noteLineStopped } from './thread/stopped-lines'
 export {

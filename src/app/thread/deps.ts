@@ -13,11 +13,13 @@ export interface ThreadDeps {
   liveBusy(): boolean
   coveredByLive(entry: HistEntry): boolean
 
+  /** Whether its agent is at work. Undefined while the cloud has not said so on this connection. */
+  isWorking(thread: ThreadId): boolean | undefined
+
   /** Another thread is on screen. Each step is guarded by itself. */
   onThreadChange: ((thread: ThreadId) => void)[]
   /** A thread was asked for, also when it was open already. */
   onThreadAsked: ((thread: ThreadId) => void)[]
-  /** A thread's unseen mark changed. */
   /** What a merge has brought, before any of it is drawn. */
   onLanded(entries: HistEntry[]): void
   /** `before` holds the entries that were there before the frame was merged. */

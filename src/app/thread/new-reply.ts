@@ -11,14 +11,15 @@ import { attempt } from '@/util/attempt'
 import { threadTitle } from '@/util/brain-name'
 import { personTable } from '@/util/person-table'
 import type { ThreadId } from '@/wire/types'
+import { deps } from './deps'
 
 const TOAST_MS = 3000
 /** One toast per thread in this time, however much it has to say. */
 const TOAST_GAP_MS = 15_000
-/** The end of a turn, which says whether it was stopped, follows what was said in it. */
-const END_WAIT_MS = 500
 
 const toastedAt = personTable<number>('unseen replies')
+/** Whose reply is told once it is known how their work has ended. True for notices of the app. */
+const awaited = personTable<boolean>('unseen replies')
 
 /** What one tab shows is no news in the others. */
 export function shareUnseenMarks(): void {
@@ -34,14 +35,26 @@ export function shareUnseenMarks(): void {
 export function noteNewReply(thread: ThreadId, toastIt = false, appOnly = false): void {
   if (chatOpen() && thread === activeBrain) return
   if (markUnseen(thread, appOnly)) attempt('thread', renderMyComputersEntry)
-  if (toastIt) tell(thread, appOnly)
+  if (!toastIt) return
+  // After a reconnect, what was said meanwhile comes before the news of who was stopped.
+  if (deps.isWorking(thread) === undefined) awaited[thread] = appOnly
+  else tell(thread, appOnly)
 }
 
-/** One that came with the history. Of an agent that was stopped it would be no news that it "replied". */
+/** One that came with the history, as do the last words of an agent that is stopped, ahead of its end. */
 export function noteStoredReply(thread: ThreadId, appOnly: boolean): void {
   noteNewReply(thread, false, appOnly)
-  if (thread === 'assistant') tell(thread, appOnly)
-  else setTimeout(() => isUnseen(thread) && !wasStopped(thread) && tell(thread, appOnly), END_WAIT_MS)
+  awaited[thread] = appOnly
+  tellAwaitedReplies()
+}
+
+/** Of an agent that was stopped it would be no news that it "replied". */
+export function tellAwaitedReplies(): void {
+  for (const [thread, appOnly] of Object.entries(awaited)) {
+    if (deps.isWorking(thread) !== false) continue
+    delete awaited[thread]
+    if (isUnseen(thread) && !wasStopped(thread)) tell(thread, appOnly)
+  }
 }
 
 function tell(thread: ThreadId, appOnly: boolean): void {

@@ -15,6 +15,7 @@ import { initMsgMenu } from '@/ui/msg-menu'
 import { renderMyComputersEntry } from '@/ui/my-computers'
 import { syncSendMode } from '@/ui/reply-stop'
 import { endThinking } from '@/ui/thinkline'
+import { agentIdOf } from '@/util/brain-id'
 import { urlTail } from '@/util/hist-entry'
 import { onThreadCleared } from '@/util/thread-cleared'
 import type { ThreadId } from '@/wire/types'
@@ -23,6 +24,7 @@ import { afterHistoryFrame } from '../connection'
 import { footer } from '../footer'
 import { updateBrainName, updateHint } from '../header'
 import { tellOfThread } from '../late'
+import { agentStatusMap, root } from '../state'
 import { MF } from './transcript'
 
 export function wireThreads(): void {
@@ -41,6 +43,7 @@ export function wireThreads(): void {
     markTextSendFailed,
     liveBusy: () => playback.now?.liveBusy() ?? false,
     coveredByLive: (entry) => playback.now?.coveredByLive(entry) ?? false,
+    isWorking: (thread) => (root.busyKnown ? agentStatusMap[agentIdOf(thread)]?.busy === true : undefined),
     onThreadChange: [
       keepWordsInThread,
       () => playback.now?.leaveThread(),
