@@ -24,7 +24,7 @@ export function watchCatchingUp({ me }: Cloud, { who, device, acknowledged }: Pe
     // A call's sentence waits for its speaker, not for the line.
     const lines = diary.lines.filter(({ page, spoken }) => page === who && spoken !== 'in a call')
     return [
-      ...lines.map((line) => () => !diary.hasArrived(line)),
+      ...lines.map((line) => () => !line.withdrawn && !diary.hasArrived(line)),
       ...replies.map((reply) => () => !reply.delivered && !isTold(reply)),
     ].filter((isOpen) => isOpen())
   }

@@ -21,6 +21,8 @@ export interface TypedLine {
   file?: string
   /** Its new words, when they were sent as an edit and did not come back to the composer. */
   edit?: string
+  /** It was deleted before it had left, or before anybody knew whether it had arrived. */
+  withdrawn?: 'in time' | 'perhaps too late'
   /** The page said "not sent" of it, and rightly. Such a line has left the queue, and goes out later than those behind it. */
   marked?: boolean
 }
@@ -36,6 +38,7 @@ export interface Decision {
 export const KINDS = [
   'answered untapped',
   'microphone open',
+  'came back',
   'lost',
   'doubled',
   'mixed',
@@ -90,7 +93,7 @@ export function createDiary({ journal, me }: Cloud) {
     /** The words of each voice message, by the number of its pitch. */
     voices: Array.of<string>(),
     taps: Array.of<Decision>(),
-    done: { edit: 0, recall: 0, stop: 0, refusal: 0, decision: 0, piece: 0 },
+    done: { edit: 0, recall: 0, stop: 0, withdrawal: 0, callAtReturn: 0, refusal: 0, decision: 0, piece: 0 },
     /** The day's clock starts here. */
     begin(): void {
       beganAt = performance.now()

@@ -39,6 +39,9 @@ function flawlessDay() {
   return { ...lists, heard, taps: [yes()], decisions: [yes()], openStreams: 0 }
 }
 
+const withdrawn = (how: TypedLine['withdrawn'] = 'in time'): TypedLine => ({ ...typed('line 3'), withdrawn: how })
+const inCall = (): TypedLine => ({ ...typed('line 3'), spoken: 'in a call' })
+
 const everywhere =
   (...texts: string[]) =>
   (day: Lists) =>
@@ -65,6 +68,28 @@ test.for<[string, (day: Lists) => unknown, string[]]>([
   ['a silent reply', ({ store }) => Object.assign(store[2] ?? {}, { delivered: false }), ['unacknowledged']],
   ['a caption without its file', ({ lines }) => Object.assign(lines[0] ?? {}, { file: '1.png' }), ['lost']],
   ['a voice message that is nowhere', ({ lines }) => lines.push({ ...typed('line 3'), spoken: 'held' }), ['lost']],
+  ['a sentence of a call that is nowhere', ({ lines }) => lines.push(inCall()), ['lost']],
+  [
+    'a sentence of a call that came twice',
+    (day) => everywhere('line 1', 'line 2', 'line 3', 'line 3')(day).lines.push(inCall()),
+    ['doubled'],
+  ],
+  ['nothing in a line that was taken back', ({ lines }) => lines.push(withdrawn()), []],
+  [
+    'a line that was taken back and arrived',
+    (day) => everywhere('line 1', 'line 2', 'line 3')(day).lines.push(withdrawn()),
+    ['came back'],
+  ],
+  [
+    'nothing in one whose page said that it might have arrived',
+    (day) => everywhere('line 1', 'line 2', 'line 3')(day).lines.push(withdrawn('perhaps too late')),
+    [],
+  ],
+  [
+    'a line that was taken back and has its mark again',
+    ({ lines, bubbles }) => lines.push(withdrawn()) && bubbles.push({ ...shown('line 3'), red: true }),
+    ['came back'],
+  ],
   ['a resend mark on a stored voice message', ({ bubbles }) => bubbles.push(redVoice()), ['stuck']],
   ['two voices in one message', everywhere('line 1', 'line 2', `line 3${MIXED_WITH}line 4`), ['mixed']],
   ['a piece played twice', ({ heard }) => heard.push([0.05, 200]), ['played twice']],

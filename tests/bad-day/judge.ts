@@ -19,8 +19,10 @@ export function judgeStore(lines: TypedLine[], store: Stored[]): Finding[] {
   const latest = new Map<string, TypedLine>()
 
   for (const [line, place] of places) {
-    const { text, thread, page, atMs, edit, marked, spoken, file } = line
+    const { text, thread, page, atMs, edit, marked, spoken, file, withdrawn } = line
     const find = (kind: Finding['kind'], what: string) => findings.push({ kind, says: `"${text}" ${what}`, atMs })
+    if (withdrawn === 'in time' && place >= 0) find('came back', `was taken back, and is in the store's ${thread}`)
+    if (withdrawn && place < 0) continue
     if (place < 0) find('lost', `from ${page} is not in the store's ${thread}`)
     else if (edit && store[place]?.edited?.text !== edit) find('lost', 'lost its edit')
     else if (store[place]?.name !== file) find('lost', 'lost its file')
@@ -59,7 +61,9 @@ export function judgePage({ page, threads, marks }: Reading, lines: TypedLine[],
     for (const text of repeatsIn(shown)) find('doubled', text, 'is shown twice')
     for (const { text, red, recalled } of bubbles) {
       const entry = entries[stored.indexOf(text)]
-      if (!entry && !red) find('wrong', text, 'is shown without a mark, and the store lacks it')
+      const isWithdrawn = lines.some((line) => line.withdrawn && line.thread === thread && line.text === text)
+      if (!entry && isWithdrawn) find('came back', text, 'was taken back, and is shown')
+      else if (!entry && !red) find('wrong', text, 'is shown without a mark, and the store lacks it')
       if (entry && red) find('stuck', text, 'has the resend mark, and the store has it')
       if (entry && recalled !== Boolean(entry.recalled)) find('wrong', text, 'and the store differ on its recall')
     }
@@ -117,8 +121,9 @@ export function judgeMicrophone(when: string, openStreams: number, atMs?: number
   return openStreams > 0 ? [{ kind: 'microphone open', says: `${when}: ${openStreams} open`, atMs }] : []
 }
 
+/** Those that were taken back are missed by nobody. */
 export function notIn(store: Stored[], lines: TypedLine[]): TypedLine[] {
-  return lines.filter((line) => !store.some((entry) => isCopyOf(line, entry)))
+  return lines.filter((line) => !line.withdrawn && !store.some((entry) => isCopyOf(line, entry)))
 }
 
 export function isCopyOf(line: TypedLine, { r, brain, text }: Stored): boolean {

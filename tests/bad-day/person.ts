@@ -14,6 +14,8 @@ import type { Voice } from './voice'
 
 export type Person = ReturnType<typeof createPerson>
 
+export type WithdrawalStep = 'menu open' | 'asked'
+
 interface Tab {
   name: string
   device: Device
@@ -81,13 +83,34 @@ export function createPerson(who: Who, device: Device, voice: Voice, diary: Diar
     return record(tab, await pressEnter(tab))
   }
 
-  async function speak(atMs: number, how: 'hold' | 'call'): Promise<void> {
+  /** Of two lines that wait, the second is deleted by its menu. `at` is told of each step, and may change the world. */
+  async function withdraw(at: (step: WithdrawalStep) => Promise<void>): Promise<void> {
+    const { page } = device
+    await say()
+    const line = await say()
+    const bubble = bubbleOf(device, line.text)
+    const question = page.locator('.cfmsheet')
+    await tryPress(bubble.filter({ has: page.locator('.unsent') }), { button: 'right', timeout: NEXT_TAP_MS })
+    await at('menu open')
+    await tryPress(page.locator('[data-mm=delete]'))
+    const words = (await question.textContent({ timeout: KEY_MS }).catch(() => '')) ?? ''
+    await at('asked')
+    if (/sent|arrived/.test(words)) await tryPress(question.locator('.cfmok'))
+    else await page.keyboard.press('Escape')
+    if ((await bubble.count()) > 0) return diary.note(`${who}: "${line.text}" has left, and cannot be taken back`)
+
+    line.withdrawn = words.includes('may have arrived') ? 'perhaps too late' : 'in time'
+    diary.note(`${who}: "${line.text}" is taken back ${line.withdrawn}`)
+    diary.done.withdrawal++
+  }
+
+  async function speak(atMs: number, how: 'hold' | 'call', cue?: () => Promise<void>): Promise<void> {
     await goTo(first, thread)
     await diary.until(atMs)
     const text = `line ${diary.nextNumber()} spoken`
     const hz = pitchOf(diary.voices.push(text) - 1)
     const line = record(first, text, { spoken: how === 'hold' ? 'held' : 'in a call' })
-    await (how === 'hold' ? voice.hold(hz) : voice.call(hz, () => diary.hasArrived(line)))
+    await (how === 'hold' ? voice.hold(hz) : voice.call(hz, () => diary.hasArrived(line), cue))
   }
 
   /** A send that cannot be made gives both back at once: the file in its tray, and the caption in the composer. */
@@ -239,6 +262,11 @@ export function createPerson(who: Who, device: Device, voice: Voice, diary: Diar
       return acting
     },
     say: () => say(),
+    withdraw,
+    async call(cue: () => Promise<void>): Promise<void> {
+      diary.done.callAtReturn++
+      await speak(0, 'call', cue)
+    },
     openTab,
     voice,
     reload: () => reload(),
@@ -291,13 +319,14 @@ export function bubbleOf({ page }: Device, text: string): Locator {
 }
 
 /** False when it was given up on. Whatever of it reached the page has been acted on by then, and nothing lands later. */
-export async function tryPress(key: Locator, timeout = KEY_MS): Promise<boolean> {
+export async function tryPress(key: Locator, how: Parameters<Locator['click']>[0] = {}): Promise<boolean> {
   try {
-    await key.click({ timeout })
+    await key.click({ timeout: KEY_MS, ...how })
     return true
   } catch {
-    // A page takes the pointer's events in their order.
+    // A page takes the pointer's events in their order. A button left down would mark text, and move the cursor.
     await key.page().mouse.move(0, 0)
+    await key.page().mouse.up()
     return false
   }
 }

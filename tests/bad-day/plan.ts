@@ -17,6 +17,8 @@ export interface DaySize {
   troubles: number
   /** Each begins as somebody speaks. */
   slowLines: number
+  /** Lines that are taken back while they wait. */
+  withdrawals: number
   lengthMs: number
   longestTroubleMs: number
   /** How long after the last trouble every line must have arrived, and the open thread come to rest. */
@@ -67,6 +69,7 @@ export const FULL_DAY: DaySize = {
   news: 60,
   troubles: 75,
   slowLines: 8,
+  withdrawals: 8,
   lengthMs: 160_000,
   longestTroubleMs: 30_000,
   settleMs: 60_000,
@@ -82,6 +85,7 @@ export const SHORT_DAY: DaySize = {
   news: 10,
   troubles: 10,
   slowLines: 0,
+  withdrawals: 0,
   lengthMs: 30_000,
   longestTroubleMs: 4000,
   // It runs on busy machines, and must not fail for their slowness.
@@ -92,6 +96,7 @@ export const SHORT_DAY: DaySize = {
 
 /** After storage was full, or shared with another tab, a page may take this long to have all of it written again. */
 export const NO_RELOAD_MS = 30_000
+const WITH_OWN_PLACE: TroubleName[] = ['release', 'slow line', 'taken back', 'call at the return']
 const SHORTEST_TROUBLE_MS = 1000
 const TRIES_FOR_A_PLACE = 50
 const INTENTS: Intent[] = ['edit', 'recall', 'stop', ...Array<Intent>(12).fill('say')]
@@ -107,7 +112,21 @@ export function planDay(seed: number, size: DaySize): Plan {
   const acts = planActs(dice, size.lines - withOwnLine.length, size)
   const questionsAtMs = Array.from({ length: size.questions }, () => dice.below(size.lengthMs))
   const slowLines = planSlowLines(diceOf(~seed), acts, size)
-  return { acts, news: inTime(news), questionsAtMs, troubles: inTime([...troubles, ...slowLines]) }
+  const later = diceOf(~seed ^ 1)
+  const brief = ({ atMs, who }: Pick<Trouble, 'atMs' | 'who'>, name: TroubleName): Trouble => {
+    return { atMs, who, name, forMs: 0, roll: later.below(1000) }
+  }
+  const withdrawals = Array.from({ length: size.withdrawals }, () =>
+    brief({ atMs: later.below(size.lengthMs), who: later.pick(PEOPLE) }, 'taken back'),
+  )
+  const callsAtReturn = acts.filter(({ intent }) => intent === 'call').filter((_, at) => at % 2 === 0)
+  const returns = callsAtReturn.map((call) => brief(call, 'call at the return'))
+  return {
+    acts: acts.filter((act) => !callsAtReturn.includes(act)),
+    news: inTime(news),
+    questionsAtMs,
+    troubles: inTime([...troubles, ...slowLines, ...withdrawals, ...returns]),
+  }
 }
 
 function planActs(dice: Dice, lines: number, { held, calls, attachments, lengthMs }: DaySize): Act[] {
@@ -135,8 +154,8 @@ function planTroubles(dice: Dice, { troubles: count, lengthMs, longestTroubleMs,
   const isWanted = (name: string): name is TroubleName => !leftOut.some((unwanted) => unwanted === name)
   const nextName = dice.deck(
     Object.keys(TROUBLES)
-      .filter((name) => name !== 'release' && name !== 'slow line')
-      .filter(isWanted),
+      .filter(isWanted)
+      .filter((name) => !WITH_OWN_PLACE.includes(name)),
   )
 
   function draw(name: TroubleName): Trouble {

@@ -153,7 +153,7 @@ export async function tapRedMarks(device: Device, { threads }: Reading, onTap: (
       await openThread(device, thread)
       onTap(text)
       const bubble = text ? bubbleOf(device, text) : device.page.locator('#log .vbubble')
-      await tryPress(bubble.locator('.vsendfail-btn').first(), PATIENCE_MS)
+      await tryPress(bubble.locator('.vsendfail-btn').first(), { timeout: PATIENCE_MS })
     }
   }
 }

@@ -44,8 +44,8 @@ export function figuresOf(outcomes: Outcome[]): string {
   const at = (share: number) => `${Math.round(times[Math.ceil(share * times.length) - 1] ?? 0)} ms`
   const those = (test: (line: (typeof lines)[number]) => unknown) => lines.filter(test).length
   return [
-    `${outcomes.length} seeds, ${lines.length} lines, ${done('edit')}, ${done('recall')}, ${done('stop')}`,
-    `of the lines, ${those(({ spoken }) => spoken)} were spoken (${those(({ spoken }) => spoken === 'in a call')} in calls)` +
+    `${outcomes.length} seeds, ${lines.length} lines, ${done('edit')}, ${done('recall')}, ${done('stop')}, ${done('withdrawal')}`,
+    `of the lines, ${those(({ spoken }) => spoken)} were spoken (${those(({ spoken }) => spoken === 'in a call')} in calls, ${sum(({ diary }) => diary.done.callAtReturn)} of these begun as the line returned)` +
       ` and ${those(({ file }) => file)} had a file (after ${done('refusal')} that gave it back)`,
     `${done('piece')} of spoken replies were heard, and ${done('decision')} answered questions`,
     tally(outcomes.flatMap(({ findings }) => findings)),

@@ -2,7 +2,7 @@
 
 import { sleep } from '@/util/wait'
 import type { Cloud, Device } from '../support/journey'
-import type { Person } from './person'
+import type { Person, WithdrawalStep } from './person'
 
 export type TroubleName = keyof typeof KINDS
 
@@ -143,6 +143,40 @@ const KINDS = {
       await person.say()
       await person.reload()
       return letGo
+    },
+  },
+  /** What is typed waits for the line, or for a history that takes its time, until any step of that or after it. */
+  'taken back': {
+    longestMs: 0,
+    cutsOff: 'one',
+    inBrowser: true,
+    async begin({ faults, person, device, oneOf }) {
+      const isSlow = oneOf(false, true)
+      const comeBack = isSlow ? faults.slowLine(300, device) : () => device.setOffline(false)
+      await (isSlow ? faults.drop(device) : device.setOffline(true))
+      const returnsAt = oneOf<WithdrawalStep | 'over'>('over', 'asked', 'asked', 'over', 'menu open')
+      await person.withdraw(async (step) => {
+        if (step === returnsAt) await comeBack()
+      })
+      return comeBack
+    },
+  },
+  /** The button is pressed within a second of the network's return, for which a line has waited. */
+  'call at the return': {
+    longestMs: 0,
+    cutsOff: 'one',
+    inBrowser: true,
+    async begin({ device, person, oneOf }) {
+      await device.setOffline(true)
+      await person.say()
+      const pressAfterMs = oneOf(200, 1000, 1200, 1900)
+      let back: Promise<void> | undefined
+      await person.call(() => {
+        back = sleep(1000).then(() => device.setOffline(false))
+        return sleep(pressAfterMs)
+      })
+      await back
+      return OVER
     },
   },
   frozen: {

@@ -48,10 +48,11 @@ export async function findVoice(who: Who, device: Device, diary: Diary) {
      * A real call with one sentence, which is handed in behind the detector: that would hear on a busy machine what it
      * likes. Such a sentence is not kept for later, so the person stays until it is through, and taps its red mark.
      */
-    async call(hz: number, isThrough: () => boolean): Promise<void> {
+    async call(hz: number, isThrough: () => boolean, cue?: () => Promise<void>): Promise<void> {
       const button = page.locator('#talkbar')
       await blocksAreHere()
       await page.click('#vtoggle')
+      await cue?.()
       await button.click()
       await page.locator('#talkbar:not(.starting)').waitFor()
       await device.call('voice', 'beginSentence', hz)
