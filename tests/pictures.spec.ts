@@ -174,6 +174,8 @@ test('a few lines that draw a million shapes go by their name, and every other d
     await expect
       .poll(() => phone.page.getByAltText('chart.svg').evaluate((img: HTMLImageElement) => img.naturalWidth))
       .toBeGreaterThan(0)
+    // Its lines are black, and so is the chat.
+    await phone.page.locator('.paper[alt="chart.svg"]').waitFor()
     await chip(phone, 'endless.svg').waitFor()
     await phone.say(line)
     await phone.bubble(`I got “${line}”`).waitFor()

@@ -43,9 +43,9 @@ async function listen(more: Partial<DetectorOptions> = {}) {
     await room.close()
   })
   await detector.start()
-  function speak(): void {
-    const source = new AudioBufferSourceNode(room, { buffer })
-    source.connect(mix)
+  function speak({ gain = 1, loop = false } = {}): void {
+    const source = new AudioBufferSourceNode(room, { buffer, loop })
+    source.connect(new GainNode(room, { gain })).connect(mix)
     source.start()
   }
   const microphones = () => tracks.map(({ readyState }) => readyState)
@@ -76,6 +76,13 @@ test('after a pause it takes a new microphone, and hears the next sentence', asy
   expect([heard.frames, microphones()]).toEqual([framesAtPause, ['ended', 'live']])
 
   speak()
+  await expect.poll(() => events).toEqual(['start', 'end'])
+})
+
+test('a sentence ends although a television goes on talking', async () => {
+  const { events, speak } = await listen()
+  speak({ gain: 2 })
+  speak({ gain: 0.16, loop: true })
   await expect.poll(() => events).toEqual(['start', 'end'])
 })
 

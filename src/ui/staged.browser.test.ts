@@ -125,7 +125,12 @@ test('a pasted picture is staged, pasted words are left to the field', () => {
   }
   const picture = new File(['x'], 'p', { type: 'image/png' })
   expect(paste((items) => items.add('words', 'text/plain'))).toBe(true)
-  expect(paste((items) => [items.add('1\t2', 'text/plain'), items.add(picture)])).toBe(true)
+  const cell = (items: DataTransferItemList) => {
+    items.add('https://example.com', 'text/plain')
+    items.add('<table><tr><td>https://example.com</td></tr></table>', 'text/html')
+    items.add(picture)
+  }
+  expect(paste(cell)).toBe(true)
   expect(paste((items) => items.add(picture))).toBe(false)
   expect(names()).toBe('p')
   expect(paste((items) => items.add(`A contract\n${'word '.repeat(2000)}`, 'text/plain'))).toBe(false)

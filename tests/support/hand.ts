@@ -7,6 +7,8 @@ type Finger = [x: number, y: number]
 /** Its events carry their own times, so that a slow machine never turns a double tap into two taps. */
 export async function handOn(page: Page) {
   const protocol = await page.context().newCDPSession(page)
+  await page.addInitScript(countNoTaps)
+  await page.evaluate(countNoTaps)
   let timestamp = Date.now() / 1000
   async function touch(type: 'touchStart' | 'touchMove' | 'touchEnd', afterMs: number, fingers: Finger[]) {
     timestamp += afterMs / 1000
@@ -29,4 +31,15 @@ export async function handOn(page: Page) {
     },
   }
   return hand
+}
+
+/** Runs in the page. A finger that is driven has its taps counted, a real one has not. */
+function countNoTaps(): void {
+  const { get } = Object.getOwnPropertyDescriptor(UIEvent.prototype, 'detail') ?? {}
+  Object.defineProperty(PointerEvent.prototype, 'detail', {
+    get(this: PointerEvent) {
+      const taps = get?.call(this)
+      return this.pointerType === 'touch' ? Math.min(1, taps) : taps
+    },
+  })
 }
