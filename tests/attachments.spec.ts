@@ -16,11 +16,6 @@ const widthOf = (picture: Locator) => picture.evaluate((img) => Reflect.get(img,
 const errorLine = ({ page }: Device) => page.locator('#status-error').textContent()
 const requests = (cloud: Cloud, path: RegExp) => cloud.journal.of('request').filter((one) => path.test(one.path))
 
-/** Notices stay until the journey lets time pass. */
-async function stopTime({ page }: Device): Promise<void> {
-  await page.clock.pauseAt((await page.evaluate(() => Date.now())) + 5000)
-}
-
 test('photos go out with a line, to the thread in which they were picked', async ({ cloud, device }) => {
   const phone = await device()
   const { page } = phone
@@ -137,7 +132,7 @@ test('a photo and the words that were spoken with it wait together, through a re
 test('a send that fails says why, and loses neither files nor caption', async ({ cloud, device }) => {
   const phone = await device({ fakeClock: true })
   await phone.open('assistant')
-  await stopTime(phone)
+  await stopClock(phone)
   await pick(phone, file('a.bin', '', Buffer.alloc(200_000)))
   const failed = "Upload didn't go through"
   const troubles: [start: () => () => void, told: string, tries?: number][] = [
@@ -269,7 +264,7 @@ test('an upload that is stuck ends after a minute, and what was written behind i
 }) => {
   const phone = await device({ fakeClock: true })
   await phone.open('assistant')
-  await stopTime(phone)
+  await stopClock(phone)
   cloud.freeze()
   cloud.faults.slow(1000)
   await pick(phone, file('a.txt', 'text/plain'))
@@ -290,7 +285,7 @@ test('limits are told; odd files break nothing; of a batch, what got through is 
   const phone = await device({ fakeClock: true })
   const { page } = phone
   await phone.open('assistant')
-  await stopTime(phone)
+  await stopClock(phone)
   // Made in the page: so many bytes would take the driver half a minute.
   await page.locator('#file').evaluate((chooser: HTMLInputElement, size) => {
     const picked = new DataTransfer()

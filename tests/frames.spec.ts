@@ -2,7 +2,7 @@
 
 import { FRAME } from '@/wire/frames'
 import { SAMPLES, spoilt } from './support/frame-samples'
-import { type Cloud, type Device, expect, test } from './support/journey'
+import { type Cloud, type Device, expect, stopClock, test } from './support/journey'
 
 const errorLine = ({ page }: Device) => page.locator('#status-error').textContent()
 const stopKey = ({ page }: Device) => page.getByRole('button', { name: 'Stop' })
@@ -91,7 +91,7 @@ test("an address is completed before its handler sees it; a history's entries ke
 
 test('notices say what the cloud said, within bounds', async ({ cloud, device }) => {
   const phone = await device({ fakeClock: true })
-  await phone.page.clock.pauseAt(Date.now() + 10_000)
+  await stopClock(phone)
   const result = { type: 'set_computer_agent_result' }
   const many = Array.from({ length: 15 }, (_, at) => `f${at}`)
   const cases: [frame: object, toast: string][] = [
@@ -158,7 +158,7 @@ test.for([
 ] as const)('a turn ends with its line: %s', async ([, fail, status], { cloud, device }) => {
   const phone = await device({ fakeClock: true })
   await beginTurn(cloud, phone)
-  await phone.page.clock.pauseAt(Date.now() + 10_000)
+  await stopClock(phone)
   fail(cloud)
   await lineState(phone, 'connecting')
   expect([await phone.status(), await stopKey(phone).count(), await errorLine(phone)]).toEqual([status, 0, ''])

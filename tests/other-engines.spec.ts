@@ -11,9 +11,9 @@ const DRAFT = 'a draft that needs one more line when the window narrows'
 
 /**
  * WebKit's sound on Linux is at times silent, or locks up for good: its main thread stops a sound graph whose worklet
- * waits for the main thread. Phones have another. So this journey, of half a minute, may start once more.
+ * waits for the main thread. Phones have another. So this journey may start once more.
  */
-const ONCE_MORE = { timeout: 150_000, retry: { count: 1, condition: /^Test timed out|^No "stt" frame/ } }
+const ONCE_MORE = { retry: { count: 1, condition: /^Test timed out|^No "stt" frame/ } }
 
 for (const [engine, options] of [
   ['WebKit', ONCE_MORE],

@@ -128,22 +128,29 @@ test("a running clock counts on the cloud's time, changes text only, and rests w
   cloud.faults.clock(HOUR_MS)
   const phone = await device({ fakeClock: true })
   cloud.changeAgent('atlas', { busy: true, activity: 'Reading', startedAt: Date.now() + HOUR_MS - 60_000 })
-  await expect.poll(() => says(phone, ATLAS)).toMatch(/^Working 1:0\d/)
+  // Real time passes, too.
+  const seconds = async () => {
+    const [, min, sec] = /^Working (\d+):(\d\d)/.exec(`${await says(phone, ATLAS)}`) ?? []
+    return 60 * Number(min) + Number(sec)
+  }
+  await expect.poll(seconds).toBeGreaterThanOrEqual(60)
+  const atFirst = await seconds()
+  expect(atFirst).toBeLessThan(600)
 
   const changes = await watchPage(phone)
   await phone.page.clock.runFor(10_000)
-  expect(await says(phone, ATLAS)).toMatch(/^Working 1:1\d/)
+  expect(await seconds()).toBeGreaterThanOrEqual(atFirst + 10)
   expect(new Set(await changes())).toEqual(new Set(['characterData']))
   expect(await endlessMotion(phone)).toEqual(['steps(5)'])
 
   await phone.open(ATLAS)
   expect(await phone.status()).toBe('Reading')
-  await phone.page.waitForTimeout(50)
+  await phone.page.clock.runFor(1000)
   const whenLeft = await says(phone, ATLAS)
   await phone.page.clock.runFor(10_000)
   expect(await says(phone, ATLAS)).toBe(whenLeft)
   await phone.backToList()
-  await expect.poll(() => says(phone, ATLAS)).toMatch(/^Working 1:2\d/)
+  await expect.poll(seconds).toBeGreaterThanOrEqual(atFirst + 21)
 })
 
 test.for(['list', 'chat'])(
