@@ -1,7 +1,7 @@
 /** While a reply runs and there is nothing to send, the send key stops the reply. What is shown stays. */
 
 import { t } from '@/i18n'
-import { noteStopped } from '@/util/stopped-turns'
+import { noteStoppedTurns } from '@/util/stopped-turns'
 import { onWipe } from '@/util/wipe'
 import { FRAME } from '@/wire/frames'
 import type { ThreadId, TurnId, Up } from '@/wire/types'
@@ -66,7 +66,7 @@ export function replyStopActive(): boolean {
 export function stopReplyNow(): void {
   if (!deps || !replyStopActive() || deps.loginBlocked()) return
   const thread = deps.brain()
-  noteStopped(thread, deps.turns(thread))
+  noteStoppedTurns(thread, deps.turns(thread))
   deps.stopSound('reply_stop', true)
   void deps.send({ type: FRAME.BARGE_IN, brain: thread }).then((sent) => {
     if (sent) void tellIfLost()

@@ -25,7 +25,7 @@ onWipe('turns and delivery ledger', () => {
   stopped = []
 })
 
-export function noteStopped(thread: ThreadId, turns: readonly TurnId[]): void {
+export function noteStoppedTurns(thread: ThreadId, turns: readonly TurnId[]): void {
   for (const turn of turns) if (!isStopped(thread, turn)) stopped.push({ thread, root: rootTurn(turn) })
   stopped = stopped.slice(-STOPPED_MAX)
 }

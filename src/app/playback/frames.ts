@@ -15,7 +15,7 @@ import { FRAME } from '@/wire/frames'
 import type { Down, FrameHandlers, ThreadId, TurnId } from '@/wire/types'
 import { voiceQuiet } from '../chat-shown'
 import { beginSpeak } from '../head-status'
-import { addLive, dropDupNarrationDom, hist, noteNewReply, redrawEntries, renderThread } from '../thread'
+import { addLive, hist, noteNewReply, redrawEntries, renderThread } from '../thread'
 import { allLives, endedTurns, handleOf, type LiveReply, lives, OTV, seenUrls } from './book'
 import { fetchSound } from './clip'
 import { deps } from './deps'
@@ -143,7 +143,6 @@ function keepWords(words: HistEntry, turn: TurnId): void {
   }
   if (!text || hist.some((entry) => sameReplyRid(entry, words))) return
   SFX.receive()
-  dropDupNarrationDom(text)
   const bubble = addLive(words)
   if (bubble) announceReply(spokenText(bubble))
 }

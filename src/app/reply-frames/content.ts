@@ -1,6 +1,6 @@
 /** What a reply says. It is stored for any thread and drawn for the open one, each piece as a bubble of its own. */
 
-import { activeBrain, isOpenThread } from '@/net/active-brain'
+import { activeBrain } from '@/net/active-brain'
 import { announceReply } from '@/ui/bubble'
 import { spokenText } from '@/ui/mdrender'
 import { SFX } from '@/ui/sfx'
@@ -9,7 +9,7 @@ import { mediaKindOf } from '@/util/upload-rules'
 import { FRAME } from '@/wire/frames'
 import type { Down, FrameHandlers, ThreadId } from '@/wire/types'
 import { beginSpeak } from '../head-status'
-import { addLive, dropDupNarrationDom, noteNewReply } from '../thread'
+import { addLive, noteNewReply } from '../thread'
 
 export interface ContentDeps {
   /** The agent's live narration gives way to its reply. */
@@ -37,7 +37,6 @@ function onWords(frame: Down<'cctext'>): void {
   deps.liveSayReply(thread, frame)
   beginSpeak(thread)
   if (!text.trim()) return
-  if (isOpenThread(thread)) dropDupNarrationDom(text)
   deliver(thread, { kind: 'text', text })
 }
 
