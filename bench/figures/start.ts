@@ -7,6 +7,7 @@ import { type Figure, figure } from '../figure'
 import { messages } from '../messages'
 import type { Stage } from '../stage'
 
+const FAST_LINE = { offline: false, latency: 0, downloadThroughput: -1, uploadThroughput: -1 }
 const SLOW_LINE = { offline: false, latency: 150, downloadThroughput: 1_600_000 / 8, uploadThroughput: 750_000 / 8 }
 const EARLIER_MESSAGES = 30
 const LINE = 'Are you there?'
@@ -15,6 +16,7 @@ const OWN_KEY = { input: 'voice' } as const
 
 declare global {
   var usableAt: Promise<number>
+  var appRunsAt: Promise<number>
 }
 
 export const script = scriptIn('en-US', 'English')
@@ -29,17 +31,30 @@ export const returningGone = returnOn('no line', { ...SLOW_LINE, offline: true }
 
 function scriptIn(locale: string, language: string): Figure {
   return figure({
-    rows: { bytes: { label: `script to a usable composer, gzip, ${language}`, unit: 'kB', atMost: 100 } },
+    rows: {
+      bytes: { label: `script to a usable composer, gzip, ${language}`, unit: 'kB', atMost: 100 },
+      whole: { label: '  … here when the app itself takes a press, fast line', unit: 'kB', atMost: 100 },
+    },
     rounds: 1,
     device: { ...OWN_KEY, locale },
     async sample(stage) {
       const { usable } = await start(stage, SLOW_LINE)
-      const { inline, files } = await stage.page.evaluate(scriptsAskedForBy, usable)
-      const fetched = await Promise.all(files.map(async (address) => (await fetch(address)).text()))
-      const sizes = [inline, ...fetched].map((text) => gzipSync(text, { level: 9 }).length)
-      return { bytes: sizes.reduce((sum, size) => sum + size) / 1000 }
+      const bytes = await sizeOf(await stage.page.evaluate(scriptsBy, { time: usable, event: 'startTime' } as const))
+      await stage.devtools.send('Network.emulateNetworkConditions', FAST_LINE)
+      await stage.devtools.send('Network.setCacheDisabled', { cacheDisabled: true })
+      await stage.page.addInitScript(noteWhenAppRuns)
+      await stage.page.goto(stage.path)
+      const runs = stage.side === 'app' ? await stage.page.evaluate(() => appRunsAt) : Number.POSITIVE_INFINITY
+      const whole = await sizeOf(await stage.page.evaluate(scriptsBy, { time: runs, event: 'responseEnd' } as const))
+      return { bytes, whole }
     },
   })
+}
+
+async function sizeOf({ inline, files }: ReturnType<typeof scriptsBy>): Promise<number> {
+  const fetched = await Promise.all(files.map(async (address) => (await fetch(address)).text()))
+  const sizes = [inline, ...fetched].map((text) => gzipSync(text, { level: 9 }).length)
+  return sizes.reduce((sum, size) => sum + size) / 1000
 }
 
 function startOn(name: string, line?: typeof SLOW_LINE): Figure {
@@ -134,9 +149,17 @@ function pressEnterUntilTaken({ words, behind }: { words: string; behind: string
   }
 }
 
-/** Runs in the page. What was asked for counts, whether or not it had arrived: it shared the line. */
-function scriptsAskedForBy(time: number) {
-  const asked = performance.getEntriesByType('resource').filter(({ startTime }) => startTime <= time)
+/** Runs in the page. The start is one task, and the first press after it is the app's. */
+function noteWhenAppRuns(): void {
+  globalThis.appRunsAt = new Promise((resolve) => {
+    const look = () => (window.ewAppVer ? resolve(performance.now()) : setTimeout(look))
+    look()
+  })
+}
+
+/** Runs in the page. What was asked for shares the line, also before it has arrived. */
+function scriptsBy({ time, event }: { time: number; event: 'startTime' | 'responseEnd' }) {
+  const asked = performance.getEntriesByType('resource').filter((file) => Reflect.get(file, event) <= time)
   return {
     inline: Array.from(document.querySelectorAll('script:not([src])'), ({ textContent }) => textContent).join('\n'),
     files: asked.map(({ name }) => name).filter((address) => new URL(address).pathname.endsWith('.js')),
