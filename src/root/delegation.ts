@@ -2,14 +2,9 @@
 
 import { blockIfNotLoggedIn } from '@/app/account'
 import { showOnboarding } from '@/app/onboard'
-import { activeBrain } from '@/app/thread'
 import { wsSendConfirmed } from '@/net/ws'
-import { chatHidden } from '@/ui/tabnav'
 import { buildAssistantModel } from '@/util/agent-normalize'
-import { agentThread } from '@/util/brain-id'
-import { asText } from '@/util/read'
 import { FRAME } from '@/wire/frames'
-import type { ThreadId } from '@/wire/types'
 import { root } from './state'
 
 /** How long a computer is watched for the agent that the user went to add. */
@@ -18,21 +13,6 @@ const LOCAL_BRAIN_WAIT_MS = 90_000
 /** A cloud that can delegate always sends the field, if only as null. */
 export function delegationSupported(): boolean {
   return 'assistantBrain' in root.dash
-}
-
-export function dashDelegatedBrain(): { on: boolean; key: ThreadId; name: string } {
-  const { agentId, name } = root.dash.assistantBrain ?? {}
-  return { on: Boolean(agentId), key: agentId ? agentThread(agentId) : 'assistant', name: asText(name) }
-}
-
-/** The thread whose engine runs the current turn. Only the cloud assistant's thinking can be somebody else's. */
-export function effectiveBrainKey(): ThreadId {
-  return activeBrain === 'assistant' ? dashDelegatedBrain().key : activeBrain
-}
-
-/** Whose usage the top bar shows. At home the thread that was open last no longer speaks for it. */
-export function topBarBrainKey(): ThreadId {
-  return chatHidden() ? dashDelegatedBrain().key : effectiveBrainKey()
 }
 
 /** Without an agent the cloud thinks for itself again. Nothing changes here until a dashboard says so. */

@@ -7,8 +7,16 @@ import { agentRowsOf } from '@/util/agent-normalize'
 import { initBrainName } from '@/util/brain-name'
 import { runWipeStep } from '@/util/wipe'
 import { fileAgentRow } from './dashboard/caches'
-import { bindNewLocalBrain, checkPendingLocalBrain, setAssistantBrain, topBarBrainKey } from './delegation'
-import { agentCtxOfBrain, agentUnavailNow, effortCapsNow, getAgentName, loginRowOf, modelSwitchApplies } from './roster'
+import { bindNewLocalBrain, checkPendingLocalBrain, setAssistantBrain } from './delegation'
+import {
+  agentCtxOfBrain,
+  agentUnavailNow,
+  effortCapsNow,
+  loginRowOf,
+  modelSwitchApplies,
+  topBarBrainKey,
+} from './open-agent'
+import { getAgentName } from './roster'
 import { root } from './state'
 
 vi.mock('@/net/ws', { spy: true })

@@ -6,8 +6,8 @@ import { fetchMediaBytes, fetchMediaDoc, setMediaSrc, showFetched } from '@/net/
 import { safeRelayUrl } from '@/net/relay-url'
 import { noteRendered } from '@/net/rendered-urls'
 import { mayFail } from '@/util/attempt'
+import { extOf, namesCode, trueMime } from '@/util/file-ending'
 import { fileTypeIcon } from '@/util/file-icon'
-import { extOf, fileOpenKind, trueMime } from '@/util/file-open-kind'
 import { entryUrls, type HistEntry } from '@/util/hist-entry'
 import { watchIdentity } from '@/util/identity'
 import { isSvgSrc, trimSet } from '@/util/misc'
@@ -93,7 +93,7 @@ export function fileLabel(name: string, mime = ''): Child[] {
 
 function attachment(entry: HistEntry): HTMLElement {
   const url = safeRelayUrl(entry.url || entryUrls(entry)[0])
-  const isCode = entry.kind === 'video' && fileOpenKind(entry.name, entry.mime) === 'text'
+  const isCode = entry.kind === 'video' && namesCode(entry.name)
   if (entry.kind === 'file' || isCode || !url || drawable.get(url) === false) return fileChip(entry, url)
   if (atHand?.el && atHand.url === entry.url) return withItsBytes(atHand.el, entry, url)
   const media = mediaElement({ ...entry, url })

@@ -1,8 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { bubble, initBubble, textBubble } from './bubble'
+import { copyAsWords } from './copy-selection'
 import { h } from './dom'
 import { closeMsgMenu, initMsgMenu, registerMsgMenuItem } from './msg-menu'
+import { watchMsgKeys } from './msg-menu/keys'
 import './base.css'
 import './msg-menu.css'
 import './msg-menu/row'
@@ -11,6 +13,8 @@ const log = h('div', { tabindex: 0, style: 'position: fixed; inset: 40px 0 auto;
 document.body.append(log)
 initBubble(log)
 initMsgMenu(log)
+watchMsgKeys(log)
+copyAsWords(log)
 
 const menu = () => document.querySelector<HTMLElement>('.msgmenu')
 const offered = () => [...document.querySelectorAll<HTMLElement>('.mm-item')].map((key) => key.dataset.mm)

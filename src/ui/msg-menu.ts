@@ -6,11 +6,9 @@ import { copyText } from '@/util/clipboard'
 import type { HistEntry } from '@/util/hist-entry'
 import { onThreadCleared } from '@/util/thread-cleared'
 import { onWipe } from '@/util/wipe'
-import { copyAsWords } from './copy-selection'
 import type { IconName } from './icon-names'
 import { withRoom } from './lazy'
 import { onLogChange } from './log-patch'
-import { watchKeys } from './msg-menu/keys'
 import { watchPresses } from './msg-menu/press'
 import { toast } from './notify'
 import type { Sheet } from './sheet'
@@ -59,11 +57,18 @@ let selectSheet: Sheet | undefined
 export function initMsgMenu(log: HTMLElement, loadItems = itemsAreHere): void {
   itemsAreHere = loadItems
   const openMenu = () => (menu?.el.isConnected ? menu : undefined)
-  watchPresses(log, { openMenu, isLate: () => menuIsLate, open })
-  watchKeys(log, open)
-  copyAsWords(log)
+  watchPresses(log, { openMenu, isLate: () => menuIsLate, open: openMsgMenu })
   // A message that is deleted elsewhere takes its menu along.
   onLogChange(() => openMenu()?.bubble.isConnected === false && menu?.close())
+}
+
+/** `y` is the height of the finger. */
+export function openMsgMenu(bubble: HTMLElement, pressed: Element, y: number): void {
+  withRoom(Promise.all([import('./msg-menu/row'), itemsAreHere()]), ([{ openRow }]) => {
+    menuIsLate = false
+    closeMsgMenu()
+    if (bubble.isConnected) menu = openRow({ bubble, pressed, y, entry: entryOf(bubble) }, items)
+  })
 }
 
 /** Adds an item at the end, or in front of the one named by `before`. An item of the same id is replaced. */
@@ -88,15 +93,6 @@ onThreadCleared((thread) => isOpenThread(thread) && closeMsgMenu())
 
 export async function copyWithToast(text: string): Promise<void> {
   toast(t((await copyText(text)) ? 'chat.copied' : 'msgmenu.copy_fail'))
-}
-
-/** `y` is the height of the finger. */
-function open(bubble: HTMLElement, pressed: Element, y: number): void {
-  withRoom(Promise.all([import('./msg-menu/row'), itemsAreHere()]), ([{ openRow }]) => {
-    menuIsLate = false
-    closeMsgMenu()
-    if (bubble.isConnected) menu = openRow({ bubble, pressed, y, entry: entryOf(bubble) }, items)
-  })
 }
 
 function hasText({ text }: MsgMenuContext): boolean {

@@ -1,5 +1,7 @@
 /** Which viewer can show a file. The MIME type decides whenever it says anything; only then the name. */
 
+import { extOf, trueMime } from './file-ending'
+
 export type FileOpenKind = 'image' | 'video' | 'pdf' | 'text' | 'opaque'
 
 const words = (list: string) => new Set(list.split(/\s+/))
@@ -13,8 +15,6 @@ const HTML_MIME = words('text/html application/xhtml+xml')
 const TEXT_EXT = words(`txt text log md markdown rst csv tsv json jsonl ndjson xml yml yaml toml ini cfg conf env
   properties diff patch js mjs cjs ts mts cts tsx jsx py rb go rs java kt swift c h cc cpp hpp cs php sh bash zsh ps1 bat sql
   css scss less html htm svg vue svelte lua pl r m gradle`)
-/** In capitals, ".MTS" is what a camcorder writes. */
-const CODE_NAME = /\.[cm]?ts$|(?:^|\/)go\.mod$/
 const IMAGE_EXT = words('png jpg jpeg gif webp bmp heic heif avif tiff tif')
 const VIDEO_EXT = words('mp4 mov webm m4v mkv avi ogv 3gp')
 const HTML_EXT = words('html htm xhtml')
@@ -22,19 +22,6 @@ const HTML_EXT = words('html htm xhtml')
 /** "Text/Plain; charset=utf-8" → "text/plain". */
 export function normMime(mime = ''): string {
   return mime.replace(/;.*/s, '').trim().toLowerCase()
-}
-
-/** The extension of a file name or an address. Only an address has a fragment: "Invoice #12.pdf" is a PDF. */
-export function extOf(name = ''): string {
-  const path = name.replace(name.includes('/') ? /[?#].*/s : /\?.*/s, '')
-  const dot = path.lastIndexOf('.')
-  const ext = dot > 0 ? path.slice(dot + 1) : ''
-  return ext.replace(/#.*/s, '').trim().toLowerCase()
-}
-
-/** Programs that go by the ending alone take source code for a film: TypeScript comes as "video/mp2t". */
-export function trueMime(name = '', mime = ''): string {
-  return /^(?:video|model)\//i.test(mime) && CODE_NAME.test(name) ? 'text/plain' : mime
 }
 
 export function fileOpenKind(name?: string, mime?: string): FileOpenKind {

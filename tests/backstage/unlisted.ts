@@ -1,7 +1,8 @@
 /** Opens the sheets and pages that no screen leads to. */
 
 import { memberFormEl } from '@/app/member-settings'
-import { agentCtxOfBrain, getComputers } from '@/root/roster'
+import { agentCtxOfBrain } from '@/root/open-agent'
+import { getComputers } from '@/root/roster'
 import { startAddAgentSheet } from '@/ui/agent-manage/add'
 import { openAgentAdvanced, startSetCwd } from '@/ui/agent-manage/panel'
 import { h } from '@/ui/dom'

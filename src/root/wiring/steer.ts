@@ -32,9 +32,16 @@ import { FRAME } from '@/wire/frames'
 import type { FrameHandlers } from '@/wire/types'
 import { onAgentChangeResult, onAgentRejected } from '../agent-changes'
 import { leaveChatStop } from '../audio'
-import { topBarBrainKey } from '../delegation'
 import { updateBrainModel, updateBrainName } from '../header'
-import { agentCtxOfBrain, agentUnavailNow, effortCapsNow, loginRowOf, modelOf, modelSwitchApplies } from '../roster'
+import {
+  agentCtxOfBrain,
+  agentUnavailNow,
+  effortCapsNow,
+  loginRowOf,
+  modelSwitchApplies,
+  topBarBrainKey,
+} from '../open-agent'
+import { modelOf } from '../roster'
 import {
   agentNameOverrides,
   agentStatusMap,

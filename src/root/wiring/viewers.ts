@@ -1,9 +1,11 @@
 /** What a message of the log opens: its actions, pictures, documents and pages. And the ways back: home, and to the newest. */
 
 import { logEl } from '@/ui/bubble'
+import { copyAsWords } from '@/ui/copy-selection'
 import { initFilePreview } from '@/ui/filepreview'
 import { initHistActions } from '@/ui/hist-tools/actions'
 import { initJumpBottom } from '@/ui/jump-bottom'
+import { watchMsgKeys } from '@/ui/msg-menu/keys'
 import { initSwipeBack } from '@/ui/swipe-back'
 import { goToList } from '@/ui/tabnav'
 import { mayFail } from '@/util/attempt'
@@ -17,6 +19,8 @@ export { closeMsgMenu as followThread } from '@/ui/msg-menu'
 
 export function wire(): void {
   initHistActions()
+  watchMsgKeys(logEl)
+  copyAsWords(logEl)
   initFilePreview(logEl)
   initJumpBottom(logEl)
   initSwipeBack({ onBack: goToList })

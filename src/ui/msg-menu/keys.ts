@@ -2,9 +2,10 @@
 
 import { isTextEntry } from '@/util/space-talk'
 import { closestTo, isEnter } from '../dom'
+import { openMsgMenu } from '../msg-menu'
 import { MESSAGE } from './press'
 
-export function watchKeys(log: HTMLElement, open: (bubble: HTMLElement, pressed: Element, y: number) => void): void {
+export function watchMsgKeys(log: HTMLElement): void {
   const messages = () => [...log.querySelectorAll<HTMLElement>(MESSAGE)]
 
   const lastInSight = () => {
@@ -36,7 +37,7 @@ export function watchKeys(log: HTMLElement, open: (bubble: HTMLElement, pressed:
       focus(next)?.scrollIntoView({ block: 'nearest' })
     } else if (bubble && bubble === target && isEnter(event)) {
       event.preventDefault()
-      open(bubble, bubble, bubble.getBoundingClientRect().top)
+      openMsgMenu(bubble, bubble, bubble.getBoundingClientRect().top)
     }
   })
 }
