@@ -4,6 +4,7 @@ import type { Script } from '../cloud/turns'
 import { proposeStopAll } from '../cloud/work/stop-all'
 import { signIn } from './support/account'
 import { type Cloud, type Device, expect, stopClock, test } from './support/journey'
+import { level } from './support/output-recorder'
 
 const textsOf = ({ page }: Device, selector: string) => page.locator(selector).allTextContents()
 const key = ({ page }: Device, name: string) => page.getByRole('button', { name, exact: true })
@@ -113,6 +114,9 @@ test('a reader who scrolled up stays where they are while an agent works below',
 test.for([
   { how: 'asked', unread: 0, news: '0' },
   { how: 'asked, in two passages', first: 10, unread: 0, news: '0' },
+  { how: 'asked, in two messages at once', first: 10, apartMs: 0, unread: 0, news: '0' },
+  { how: 'asked, in one message after the other', first: 10, apartMs: 5000, unread: 0, news: '0' },
+  { how: 'asked, and it is spoken', spoken: true, unread: 0, news: '0' },
   { how: 'by itself', unread: 80, news: '1' },
 ])('who reads what an agent writes ($how) keeps their line when it is complete', async (reader, { cloud, phone }) => {
   const { page } = phone
@@ -123,15 +127,22 @@ test.for([
   const lines = Array.from({ length: 60 }, (_, n) => `Line ${n} of the report tells what was found there.`)
   const report = lines.join('\n\n')
   const words = report.split(' ').length
-  const passages = reader.first ? [lines.slice(0, reader.first), lines.slice(reader.first)] : [lines]
+  const passages = (reader.first ? [lines.slice(0, reader.first), lines.slice(reader.first)] : [lines]).map((part) =>
+    part.join('\n\n'),
+  )
+  const sentences = lines.map((line) => ({ text: `${line}\n\n`, sound: level(0, 50) }))
   const write: Script = async (turn) => {
     turn.use({ name: 'Bash', label: 'Running ls', input: { cmd: 'ls' } })
-    for (const passage of passages.map((part) => part.join('\n\n')))
-      await turn.narrate(passage, 10 * passage.split(' ').length)
+    for (const passage of passages) await turn.narrate(passage, 10 * passage.split(' ').length)
     await turn.pause(1000)
-    turn.say(report)
+    if (reader.spoken) return turn.speak({ sentences })
+    if (reader.apartMs === undefined) return turn.say(report)
+    for (const passage of passages) {
+      turn.say(passage, { interim: 1 })
+      await turn.pause(reader.apartMs)
+    }
   }
-  if (reader.how !== 'by itself') {
+  if (reader.how.startsWith('asked')) {
     cloud.script(write)
     await ask(cloud, phone, 'Report')
   } else cloud.chore('agent:atlas', 'Report', write)
@@ -149,7 +160,8 @@ test.for([
   await phone.bubble('Line 59 of').waitFor()
   await expect.poll(() => textsOf(phone, '.als')).toEqual([])
   await expect.poll(() => textsOf(phone, '#jumpbtm')).toEqual([reader.news])
-  expect(await place()).toEqual(before)
+  const pxMoved = (await place()).map((top, at) => Math.abs(top - Number(before[at])))
+  expect(pxMoved.map((px) => px < 1)).toEqual([true])
 })
 
 test('a question is answered on one device, and gone on the other', async ({ cloud, phone, desktop }) => {

@@ -1,10 +1,21 @@
 /** What an agent is writing this moment, growing at the end of its thread until the real message takes its place. */
 
-import { activeBrain } from '@/net/active-brain'
+import { activeBrain, isOpenThread } from '@/net/active-brain'
 import { onPresenceChange } from '@/net/ws'
 import { agentIdOf } from '@/util/brain-id'
 import type { HistEntry } from '@/util/hist-entry'
-import { type Book, claim, covers, grow, opens, type Segment, seal, sweep } from '@/util/narration-book'
+import {
+  areSame,
+  type Book,
+  begins,
+  claim,
+  covers,
+  grow,
+  opens,
+  type Segment,
+  seal,
+  sweep,
+} from '@/util/narration-book'
 import { touch } from '@/util/recent'
 import { onThreadCleared } from '@/util/thread-cleared'
 import { onWipe } from '@/util/wipe'
@@ -17,6 +28,7 @@ import { inNextFrame } from './frame'
 import { leave, onLogChange, reside } from './log-patch'
 import { renderMarkdown } from './mdrender'
 import { selectionIn } from './selection'
+import { unfoldFor } from './voice-bubble/transcript'
 import './agent-live.css'
 
 interface Reply {
@@ -37,16 +49,14 @@ const books = new Map<string, Book>()
 const el = h('div', { class: 'als' })
 const paragraphs = new Map<Segment, { el: HTMLElement; text: string }>()
 
-/** Words whose message is about to land below somebody who reads. Until then they stay, so that the log does not shrink. */
-interface HandOver {
-  /** The newest message before it. */
-  before: Element | undefined
-  /** The line that is being read, and where it stands in the log. */
-  read?: { line: Element; top: number }
-}
-
 let deps: LiveDeps
-let handOver: HandOver | undefined
+/**
+ * Words whose message is about to land below somebody who reads. Until then they stay, so that the log does not shrink.
+ * `before` is the newest message before it.
+ */
+let handOver: { thread: ThreadId; before: Element | undefined } | undefined
+/** The reply that somebody read before they hear it. */
+let heard = { isOver: false }
 let expiry = 0
 let cameAt = 0
 let resting = false
@@ -75,11 +85,13 @@ export function liveSayDone({ agentId = '' }: Down<'agent_done'>): void {
 /** Runs before the reply is drawn, so that its words never stand twice. */
 export function liveSayReply(thread: ThreadId, { type, text = '', turn, tone }: Reply): void {
   const spoken = type === FRAME.VOICE_CHUNK || type === FRAME.VOICE_PCM_BEGIN
+  if (type === FRAME.VOICE_END && isOpenThread(thread)) heard.isOver = true
   const answersTurn = turn !== undefined && tone !== 'warn'
-  giveWay(agentIdOf(thread), (book) => {
+  giveWay(agentIdOf(thread), text, (book) => {
     const covered = claim(book, (segment) => (spoken ? opens : covers)(text, segment))
-    // The cloud may have rewritten the reply, or joined it from two segments.
-    return (answersTurn && claim(book, (segment) => segment === book.segments.at(-1))) || covered
+    // The cloud may have rewritten the reply, or joined it from two segments. Else the last one has its own to come.
+    const isOther = answersTurn && !(covered && areSame(text, covered.text))
+    return (isOther && claim(book, (segment) => segment === book.segments.at(-1))) || covered
   })
 }
 
@@ -87,7 +99,9 @@ export function liveSayReply(thread: ThreadId, { type, text = '', turn, tone }: 
 export function liveSayLanded(entries: readonly HistEntry[]): void {
   for (const { r, brain, text, ts } of entries) {
     if (r !== 'cc' || !text) continue
-    giveWay(agentIdOf(brain), (book) => claim(book, (segment) => !(ts && ts < segment.t0) && covers(text, segment)))
+    giveWay(agentIdOf(brain), text, (book) =>
+      claim(book, (segment) => !(ts && ts < segment.t0) && covers(text, segment)),
+    )
   }
 }
 
@@ -121,56 +135,48 @@ onThreadCleared((thread) => {
   syncAgentLiveSay()
 })
 
-function giveWay(agentId: string, retire: (book: Book) => boolean): void {
+function giveWay(agentId: string, said: string, retire: (book: Book) => unknown): void {
   const book = books.get(agentId)
   if (!book) return
   sweep(book, jobOf(agentId), Date.now())
+  const standing = [...paragraphs].filter(([{ gone }]) => !gone)
   if (!retire(book) || agentId !== agentIdOf(activeBrain)) return
-  if (scrollState().up && paragraphs.size > 0) beginHandOver()
-  else syncAgentLiveSay()
+  const leaving = standing.filter(([{ gone }]) => gone)
+  if (scrollState().up && leaving.length > 0) {
+    const isReworded = !leaving.some(([segment]) => covers(said, segment) || opens(said, segment))
+    const isRead = leaving.every(([{ text }, shown]) => shown.text === text && hasSeen(shown.el))
+    if (isRead && !isReworded) expectSeen()
+    beginHandOver()
+  } else syncAgentLiveSay()
   inNextFrame(() => skipEntrance)
 }
 
 function beginHandOver(): void {
   if (handOver) return
-  const { top } = logEl.getBoundingClientRect()
-  const isReading = el.getBoundingClientRect().top < top
-  const lines = isReading ? [...el.querySelectorAll(':scope > * > *')] : []
-  const line = lines.find((words) => words.getBoundingClientRect().bottom > top)
-  handOver = { before: newestMessage(), read: line && { line, top: topInLog(line) } }
-  const isWhole = [...paragraphs].every(([segment, { text }]) => text === segment.text)
-  if (isWhole && hasSeen(el)) expectSeen()
+  handOver = { thread: activeBrain, before: newestMessage() }
   // News is drawn in the next frame at the latest, unless there is nothing to draw.
   inNextFrame(() => () => inNextFrame(() => endHandOver))
 }
 
-/** Nothing that is being read may move when the message takes the place of the words. */
 function endHandOver(): void {
   if (!handOver) return
-  const { before, read } = handOver
+  const message = newestMessage()
+  const hasLanded = message !== handOver.before && isOpenThread(handOver.thread)
   handOver = undefined
   skipEntrance()
-  if (read) placeScroll(syncAgentLiveSay, restorePlace)
-  else syncAgentLiveSay()
-
-  function restorePlace(): void {
-    if (!read) return
-    const { line, top } = read
-    const now = line.isConnected ? line : landedLine(line, top, before)
-    const drift = now ? topInLog(now) - top : 0
-    if (Math.abs(drift) >= 1) logEl.scrollTop += drift
+  const leaving = [...paragraphs].filter(([{ gone }]) => gone)
+  if (hasLanded && leaving.some(([, { el }]) => isInView(el))) {
+    const text = leaving.map(([segment]) => segment.text).join('\n\n')
+    const speech = { isOver: false }
+    heard = speech
+    unfoldFor(message, { text, holds: (said) => (speech.isOver ? areSame : begins)(text, said) })
   }
+  syncAgentLiveSay()
 }
 
-/** Passages may land joined in one message, or in several at once. Of equal lines, the nearest. */
-function landedLine({ textContent }: Element, top: number, before: Element | undefined): Element | undefined {
-  const all = messages()
-  const distance = (line: Element) => Math.abs(topInLog(line) - top)
-  return all
-    .slice(before ? all.indexOf(before) + 1 : 0)
-    .flatMap((message) => [...message.children])
-    .filter((line) => line.textContent === textContent)
-    .sort((a, b) => distance(a) - distance(b))[0]
+function isInView(node: Element): boolean {
+  const [box, view] = [node.getBoundingClientRect(), logEl.getBoundingClientRect()]
+  return box.top < view.bottom && box.bottom > view.top
 }
 
 /** The words were there already: a message that fades in would flicker, and stand lower while it is measured. */
@@ -179,15 +185,7 @@ function skipEntrance(): void {
 }
 
 function newestMessage(): Element | undefined {
-  return messages().at(-1)
-}
-
-function messages(): Element[] {
-  return [...logEl.querySelectorAll(':scope > .bubble.cc:not(.dlive)')]
-}
-
-function topInLog(node: Element): number {
-  return node.getBoundingClientRect().top + logEl.scrollTop
+  return [...logEl.querySelectorAll(':scope > .bubble.cc:not(.dlive)')].at(-1)
 }
 
 function paintFrame() {

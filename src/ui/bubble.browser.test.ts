@@ -128,3 +128,37 @@ test('when the keyboard takes room, the bottom stays the bottom and a reader sta
   await settled()
   expect(log.scrollTop).toBe(100)
 })
+
+test.each<[string, (read: Element) => unknown]>([
+  ['rows above grow', (read) => Object.assign(read.previousElementSibling ?? {}, { style: 'height: 90px' })],
+  ['rows above go', (read) => read.previousElementSibling?.remove()],
+  ['a row comes in between what is in view', (read) => read.before(h('div', { style: 'height: 70px' }, 'New'))],
+  [
+    'they are drawn anew, and rows above them too',
+    (read) => read.replaceWith(h('p', null, 'New'), read.cloneNode(true)),
+  ],
+  ['they scroll on in the same moment', (read) => [read.before(h('p', null, 'New')), log.scrollBy(0, 10)]],
+])('a line that is being read keeps its place when %s', async (how, change) => {
+  const read = log.children[23]
+  if (!read) throw new Error('The log is too short')
+  read.textContent = 'What is being read'
+  await scrollTo(400)
+  const top = read.getBoundingClientRect().top
+  change(read)
+  await settled()
+  const now = [...log.children].find(({ textContent }) => textContent === 'What is being read')
+  expect(now?.getBoundingClientRect().top).toBe(how.startsWith('they scroll') ? top - 10 : top)
+})
+
+test('a key above the middle stays under the finger that unfolds something with it', async () => {
+  await scrollTo(400)
+  const edge = log.getBoundingClientRect().top
+  const above = [...log.children].find((el) => el.getBoundingClientRect().top > edge)
+  const key = h('button', { onclick: () => key.after(h('div', { style: 'height: 90px' })) }, 'More')
+  above?.append(key)
+  await settled()
+  const { top } = key.getBoundingClientRect()
+  key.click()
+  await settled()
+  expect(key.getBoundingClientRect().top).toBe(top)
+})

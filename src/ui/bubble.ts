@@ -11,7 +11,6 @@ export {
   expectSeen,
   hasSeen,
   holdScroll,
-  keepPlace,
   onScrollState,
   pinBottomSoon,
   pinInNextFrame,

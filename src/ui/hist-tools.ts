@@ -11,10 +11,9 @@ import { withRoom } from './lazy'
 import type { Sheet } from './sheet'
 
 export type { HistToolsDeps } from './hist-tools/deps'
-export { watchLateHeight } from './hist-tools/late-height'
 export { decorate, lastWindow, notePinned, onSyncChange, windowFrom } from './hist-tools/paging'
 export { clearQuote, peekQuote, quoteBlock, takeQuote, takeQuotesFromLastPage } from './hist-tools/quote'
-export { bubbleOf, captureAnchor, entryOfBubble, restoreAnchor, tagBubble } from './hist-tools/tags'
+export { bubbleOf, entryOfBubble, tagBubble } from './hist-tools/tags'
 
 let searchSheet: Sheet | undefined
 

@@ -15,7 +15,6 @@ import { onWipe } from '@/util/wipe'
 import { bubble, scrollBottomIfPinned } from './bubble'
 import { type Child, h } from './dom'
 import { isCheapToDraw } from './drawing'
-import { watchLateHeight } from './hist-tools'
 
 type Described = Pick<HistEntry, 'kind' | 'url' | 'name' | 'mime'>
 
@@ -38,7 +37,6 @@ onWipe('what the log has drawn', () => {
 export function mediaBubble(entry: HistEntry): HTMLElement {
   const el = bubble(entry.r === 'me' ? 'me' : 'cc')
   el.append(attachment(entry))
-  if (entry.kind !== 'file') watchLateHeight(el, atHand !== undefined)
   if (entry.text) el.append(h('div', { class: 'cap', dir: 'auto' }, entry.text))
   return el
 }

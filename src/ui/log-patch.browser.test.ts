@@ -13,6 +13,7 @@ const [A, B, C] = [entry('a', 10, 1), entry('b', 20, 2), entry('c', 30)]
 const itemOf = (one: HistEntry) => ({ entry: one, sig: 'same', stamp: '' })
 const draw = ({ text }: HistEntry) => [textBubble('me', text)]
 const patch = (...entries: HistEntry[]) => patchLog([], entries.map(itemOf), { draw, restamp() {} })
+const painted = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)))
 const shown = () => Array.from(log.children, (node) => node.textContent).join(' ')
 let living: Element[] = []
 
@@ -89,14 +90,16 @@ test("a resident that becomes an entry's bubble never leaves the page", () => {
   expect([shown(), document.activeElement]).toEqual(['a fold voice time c', el])
 })
 
-test('a resident that comes and goes above a reader does not move them', () => {
+test('a resident that comes and goes above a reader does not move them', async () => {
   patch(A, ...Array.from({ length: 30 }, (_, n) => entry(`line ${n}`, 20)))
   const scrollUp = () => log.scrollTo(0, 200)
   placeScroll(() => {}, scrollUp, true)
   const read = log.children[15]
   const top = read?.getBoundingClientRect().top
   const el = resident('R', { after: A })
+  await painted()
   expect(read?.getBoundingClientRect().top).toBe(top)
   leave(el)
+  await painted()
   expect(read?.getBoundingClientRect().top).toBe(top)
 })

@@ -8,7 +8,7 @@ import { isOpenThread } from '@/net/active-brain'
 import { attempt } from '@/util/attempt'
 import type { HistEntry } from '@/util/hist-entry'
 import type { ThreadId } from '@/wire/types'
-import { keepPlace, landAbove, logEl } from './bubble'
+import { landAbove, logEl, pinInNextFrame } from './bubble'
 import { type Place, slotOf, staysBelow } from './log-patch/places'
 
 export type { Place }
@@ -50,7 +50,10 @@ export function reside(el: Element, where: Place | 'here', thread?: ThreadId): v
   const next = order[order.indexOf(el) + 1] ?? null
   const inPlace = el.parentNode === logEl && pastRows(el.nextElementSibling) === next
   if (!order.includes(el)) detach(el)
-  else if (!inPlace) keepPlace(() => logEl.insertBefore(el, next), el)
+  else if (!inPlace) {
+    logEl.insertBefore(el, next)
+    pinInNextFrame(false)
+  }
 }
 
 export function leave(el: Element): void {
@@ -180,7 +183,9 @@ function arrange(nodes: Element[], settled: Set<Element>): void {
 }
 
 function detach(el: Element): void {
-  if (el.parentNode === logEl) keepPlace(() => el.remove(), el)
+  if (el.parentNode !== logEl) return
+  el.remove()
+  pinInNextFrame(false)
 }
 
 function pastRows(node: Element | null): Element | null {

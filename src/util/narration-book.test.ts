@@ -37,7 +37,7 @@ test('what never lands goes after five seconds, but the running job’s last wor
 test('an open segment cannot be claimed, goes when it stalls, and shows again when it goes on', () => {
   const book = written()
   grow(book, 'one', 0, 0, 1000)
-  expect([claim(book, () => true), alive(book, 0, 6000)]).toEqual([false, []])
+  expect([claim(book, () => true), alive(book, 0, 6000)]).toEqual([undefined, []])
   grow(book, ' more', 0, 0, 7000)
   expect(alive(book, 0, 7000)).toEqual(['one more'])
 })

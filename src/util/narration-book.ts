@@ -70,10 +70,10 @@ export function sweep({ segments }: Book, job: number, now: number): { segment: 
 }
 
 /** Retires the newest segment that passes. Only sealed ones: the connector seals before it sends the message. */
-export function claim({ segments }: Book, test: (segment: Segment) => boolean): boolean {
+export function claim({ segments }: Book, test: (segment: Segment) => boolean): Segment | undefined {
   const found = segments.findLast((segment) => segment.sealedAt && !segment.gone && test(segment))
   if (found) found.gone = true
-  return found !== undefined
+  return found
 }
 
 /** Whether `message` says what the segment says. */
@@ -85,10 +85,18 @@ export function covers(message: string, { text, headless }: Segment): boolean {
   return message.length >= CLIP_MIN && whole.length > 1 && whole.endsWith('…') && part.startsWith(whole.slice(0, -1))
 }
 
+export function areSame(text: string, other: string): boolean {
+  return bare(text) === bare(other)
+}
+
+export function begins(text: string, beginning: string): boolean {
+  return bare(text).startsWith(bare(beginning))
+}
+
 /** Whether the segment is being read aloud, beginning with `sentence`. */
 export function opens(sentence: string, { text }: Segment): boolean {
   const heard = bare(sentence)
-  return heard.length >= HEAR_MIN && bare(text).startsWith(heard)
+  return heard.length >= HEAR_MIN && begins(text, heard)
 }
 
 /** Whoever comes back is told the whole passage so far, and may have heard its latest words, or all of it, already. */

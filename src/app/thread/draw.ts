@@ -20,7 +20,7 @@ import {
 } from '@/ui/bubble'
 import { h } from '@/ui/dom'
 import { inNextFrame } from '@/ui/frame'
-import { captureAnchor, lastWindow, notePinned, restoreAnchor, windowFrom } from '@/ui/hist-tools'
+import { lastWindow, notePinned, windowFrom } from '@/ui/hist-tools'
 import { isDrawn, markStale } from '@/ui/log-patch'
 import { chatHidden } from '@/ui/tabnav'
 import type { HistEntry } from '@/util/hist-entry'
@@ -92,9 +92,7 @@ export function renderNews(arriving?: readonly HistEntry[]): void {
 /** Draws from index `from` on, and keeps what the reader looks at in its place. */
 export function renderThreadKeep(from: number): void {
   if (!mayDraw()) return
-  const anchor = captureAnchor()
-  const place = scrollState().up ? () => restoreAnchor(anchor) : scrollBottom
-  placeScroll(() => paint(currentThreadEntries(), from), place)
+  placeScroll(() => paint(currentThreadEntries(), from), scrollState().up ? undefined : scrollBottom)
 }
 
 /** Draws from index `from` on; `place` then brings its target into view. */
@@ -198,7 +196,7 @@ function mayDraw(): boolean {
 
 function drawForReader(all: HistEntry[], arriving: readonly HistEntry[] = []): void {
   if (opening || all.length === 0) drawAtBottom(all, visibleFirst(all, lastWindow(all)))
-  else if (scrollState().up) drawBehindReader(all, arriving)
+  else if (scrollState().up) holdScroll(() => paint(all, windowFrom(all), arriving))
   else if (paint(all, visibleFirst(all, windowFrom(all)), arriving)) pinInNextFrame(false)
 }
 
@@ -207,10 +205,4 @@ function drawAtBottom(all: HistEntry[], from: number): void {
   paint(all, from)
   pinBottomSoon()
   notePinned()
-}
-
-function drawBehindReader(all: HistEntry[], arriving: readonly HistEntry[]): void {
-  const anchor = captureAnchor()
-  holdScroll(() => paint(all, windowFrom(all), arriving))
-  restoreAnchor(anchor)
 }

@@ -5,6 +5,7 @@
 
 import { attempt } from '@/util/attempt'
 import { inNextFrame } from '../frame'
+import { driftOfLines, noteLines, watchLines } from './reading'
 
 export interface ScrollState {
   /** The reader has left the bottom. */
@@ -44,6 +45,7 @@ export function initScroll(logEl: HTMLElement): void {
   log.addEventListener('scroll', onScroll, { passive: true })
   // The keyboard or a growing composer changes the box without any scroll event.
   new ResizeObserver(onResize).observe(log)
+  watchLines(log, keepLine)
 }
 
 export function scrollState(): ScrollState {
@@ -106,26 +108,16 @@ export function expectSeen(): void {
   seenAhead++
 }
 
-/** Runs a redraw that moves nothing by itself; `place` then sets the position. A `jump` voids the waiting pins. */
+/** Runs a redraw that moves nothing by itself; `place` may then set the position. A `jump` voids the waiting pins. */
 export function placeScroll(redraw: () => void, place?: () => void, jump = false): void {
+  const isNewPlace = !up || place
   redrawInPlace(redraw)
   if (jump) cancelPins()
   if (place) attempt('place', place)
   knownTop = log.scrollTop
   up = isAway()
   notePosition()
-}
-
-/** Puts `el` into the log, moves it or takes it out, so that nothing else in view moves and the bottom stays the bottom. */
-export function keepPlace(change: () => void, el: Element): void {
-  const edge = up && stillRedraws === 0 ? log.getBoundingClientRect().top : undefined
-  const inView = (node: Element) => node !== el && node.getBoundingClientRect().bottom > (edge ?? 0)
-  const seen = edge === undefined ? undefined : [...log.children].find(inView)
-  const top = seen?.getBoundingClientRect().top ?? 0
-  change()
-  const drift = (seen?.getBoundingClientRect().top ?? 0) - top
-  if (Math.abs(drift) >= 1) moveTo(log.scrollTop + drift)
-  pinInNextFrame(false)
+  if (isNewPlace) noteLines()
 }
 
 /** Taking rows away above someone who reads would make everything in view jump. */
@@ -178,9 +170,23 @@ function onScroll(): void {
   knownTop = log.scrollTop
   // The echo of our own jump comes a frame late. Whatever landed since then has not made anyone a reader.
   if (!up && !movedUp) return
+  const wasUp = up
+  keepLine()
   up = isAway()
   if (up && movedUp) cancelPins()
   notePosition()
+  if (up && !wasUp) noteLines()
+}
+
+/** Whatever came, grew or went: the line that is being read stays where it is on the screen. */
+function keepLine(): void {
+  if (!up || stillRedraws > 0 || log.clientHeight === 0) return
+  const drift = driftOfLines()
+  const before = log.scrollTop
+  if (Math.abs(drift) >= 1) moveTo(before + drift)
+  seenTo += drift
+  const rest = drift - (log.scrollTop - before)
+  noteLines(Math.abs(rest) < 1 ? rest : 0)
 }
 
 function redrawInPlace(redraw: () => void): void {

@@ -6,12 +6,11 @@
 import type { HistEntry } from '@/util/hist-entry'
 import { compare } from '@/viewcore/chat-list'
 import type { ChangeReason, Gap } from '@/viewcore/hist-sync'
-import { logEl, scrollBottom, scrollState } from '../bubble'
+import { logEl, scrollBottomIfPinned, scrollState } from '../bubble'
 import { firstDrawn, startOfEntry } from '../log-patch'
 import { chatOpen } from '../tabnav'
 import { tools } from './deps'
 import { type Row, type RowState, showRows } from './rows'
-import { captureAnchor, restoreAnchor } from './tags'
 
 type TopState = ReturnType<typeof tools.sync.top>
 
@@ -93,10 +92,8 @@ function showChanges(): void {
 }
 
 function redrawRows(from: number): void {
-  const anchor = captureAnchor()
   decorate(from)
-  if (scrollState().up) restoreAnchor(anchor)
-  else scrollBottom()
+  scrollBottomIfPinned()
 }
 
 export function nearTop(): void {

@@ -1,15 +1,10 @@
-/** Which entry a bubble shows, and with that: finding it again, keeping it in place, making it flash. */
+/** Which entry a bubble shows, and with that: finding it again, making it flash. */
 
 import type { HistEntry } from '@/util/hist-entry'
 import { idOf } from '@/viewcore/chat-list'
 import { logEl } from '../bubble'
 
-/** The bubbles at the top of the view, each with its distance from the log's upper edge. */
-type Anchor = { entry: HistEntry; off: number }[]
-
 const FLASH_MS = 1600
-/** More than one, in case the first is the message that is being deleted. */
-const ANCHOR_BUBBLES = 3
 
 const entries = new WeakMap<Element, HistEntry>()
 let flashing = ''
@@ -27,28 +22,6 @@ export function entryOfBubble(el: Element): HistEntry | undefined {
 
 export function bubbleOf(stamp: string): HTMLElement | null {
   return logEl.querySelector(`:scope > [data-hid="${stamp}"]`)
-}
-
-export function captureAnchor(): Anchor {
-  const edge = logEl.getBoundingClientRect().top
-  const anchor: Anchor = []
-  for (const el of logEl.querySelectorAll<HTMLElement>(':scope > [data-hid]')) {
-    const entry = entries.get(el)
-    const { top, bottom } = el.getBoundingClientRect()
-    if (entry && bottom > edge + 1 && anchor.push({ entry, off: top - edge }) === ANCHOR_BUBBLES) break
-  }
-  return anchor
-}
-
-export function restoreAnchor(anchor: Anchor): void {
-  for (const { entry, off } of anchor) {
-    // Live entries may share a stamp, and they change it when they get their number.
-    const el = [...logEl.children].find((child) => entries.get(child) === entry) ?? bubbleOf(idOf(entry))
-    if (!el) continue
-    const drift = el.getBoundingClientRect().top - logEl.getBoundingClientRect().top - off
-    if (Math.abs(drift) >= 1) logEl.scrollTop += drift
-    return
-  }
 }
 
 export function flash(stamp: string): void {

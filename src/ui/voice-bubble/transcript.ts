@@ -1,7 +1,7 @@
 /** The words under a voice message: two lines, and all of them at a tap. Words still on their way take no room. */
 
 import { t } from '@/i18n'
-import { pinInNextFrame, rememberRawText } from '../bubble'
+import { pinInNextFrame, placeScroll, rememberRawText } from '../bubble'
 import { closestTo, h, idOf, setAttr } from '../dom'
 import { renderMarkdown } from '../mdrender'
 import { selectionIn } from '../selection'
@@ -14,6 +14,21 @@ export interface Transcript {
   /** False when there is nothing to read. */
   openText(): boolean
   repaint(): void
+}
+
+/** What is about to be said, and was read before it is heard. */
+interface Ahead {
+  text: string
+  /** Whether `said` is a part of it. */
+  holds(said: string): boolean
+}
+
+/** By their bubble. */
+const unfolders = new WeakMap<Element, (ahead: Ahead) => void>()
+
+/** The voice message takes the place of words that somebody is reading, and shows them from the start. */
+export function unfoldFor(bubble: Element | undefined, ahead: Ahead): void {
+  if (bubble) unfolders.get(bubble)?.(ahead)
 }
 
 /** Enter and Space press what only has the role of a button. */
@@ -32,6 +47,7 @@ export function createTranscript(bubble: HTMLElement, bar: HTMLElement, isReply:
   setAttr(el, 'aria-labelledby', idOf(el))
   let text = ''
   let complete = false
+  let ahead: Ahead | undefined
   let drawn = ''
 
   function toggle(click: Event): void {
@@ -41,24 +57,35 @@ export function createTranscript(bubble: HTMLElement, bar: HTMLElement, isReply:
 
   function setOpen(open: boolean): boolean {
     if (!text) return false
-    if (el.classList.toggle('open', open)) el.scrollIntoView({ block: 'nearest' })
+    placeScroll(
+      () => el.classList.toggle('open', open),
+      () => (open ? el : bubble).scrollIntoView({ block: 'nearest' }),
+    )
     return true
   }
 
   function repaint(): void {
-    rememberRawText(bubble, text)
-    if (!text && !complete) return
+    const isAhead = ahead?.holds(text)
+    const words = isAhead && ahead ? ahead.text : text
+    rememberRawText(bubble, words)
+    if (!words && !complete) return
     // Half a text is no Markdown yet, and the user's own words never are.
-    const markdown = isReply && complete && text !== ''
-    const shown = text || t('voice.no_transcript')
+    const markdown = isReply && words !== '' && (complete || isAhead)
+    const shown = words || t('voice.no_transcript')
     if (drawn === `${markdown} ${shown}`) return
     drawn = `${markdown} ${shown}`
-    el.classList.toggle('none', !text)
+    el.classList.toggle('none', !words)
     el.classList.remove('md')
     el.textContent = markdown ? '' : shown
-    if (markdown) renderMarkdown(text, el)
+    if (markdown) renderMarkdown(words, el)
     if (!el.parentNode) bar.after(el)
   }
+
+  unfolders.set(bubble, (words) => {
+    ahead = words
+    el.classList.add('open')
+    repaint()
+  })
 
   return {
     repaint,
