@@ -221,16 +221,18 @@ test('a saved key is switched to at once, and forgotten with two taps', async ({
 test.for([
   ['another provider is chosen after it', 'deepseek', { set: true, provider: 'deepseek', saved: ['deepseek'] }],
   ['another model was chosen before it', '', { set: false, saved: ['deepseek'] }],
+  ['a new one waited to take its place', '', { set: false, saved: ['deepseek'] }],
 ] as const)(
   'a key that is forgotten without a line is deleted all the same: %s',
-  async ([, chosen, left], { cloud, phone }) => {
+  async ([how, chosen, left], { cloud, phone }) => {
     saveKeys(cloud)
     const { page } = phone
     await openForm(phone)
     const comeBack = cloud.faults.refuse()
     cloud.faults.drop()
     await page.locator('#condot:not(.connected)').waitFor({ state: 'attached' })
-    if (!chosen) await page.selectOption('#brainmodelsel', 'claude-haiku-4-5')
+    if (how.startsWith('a new one')) await connect(phone, 'sk-ant-0123456789-next')
+    else if (!chosen) await page.selectOption('#brainmodelsel', 'claude-haiku-4-5')
     await page.click('#brainforget')
     await page.getByRole('button', { name: 'Tap again to really delete it' }).click()
     await textOf(phone, '#brainprovsay').toBe('Waiting to send')

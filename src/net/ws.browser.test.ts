@@ -359,7 +359,7 @@ describe('own keys', () => {
     expect(refused.framesOf('byo_key')).toEqual([])
     ws.sendByoSwitchOnce({ provider: 'p', model: 'm' })
     ws.sendByoSwitchOnce({ provider: 'q' })
-    expect(ws.sendByoForget('p')).toBe(false)
+    expect(ws.sendByoForget('r')).toBe(false)
     const key = { type: 'byo_key', key: 'sk-1', provider: 'p', model: 'm' }
     const change = { type: 'byo_key', key: '', intent: 'switch', provider: 'q', model: '' }
     expect((await openLine()).framesOf('byo_key')).toEqual([key, change])
@@ -367,6 +367,16 @@ describe('own keys', () => {
     expect(sound.framesOf('byo_key')).toEqual([key])
     sound.say({ type: 'pong' })
     expect((await openLine()).framesOf('byo_key')).toEqual([])
+  })
+
+  test('keys of two providers are both saved, and the last one is used', async () => {
+    await openLine()
+    for (const key of ['sk-0', 'sk-1']) ws.sendByoKeyOnce({ key, provider: 'p' })
+    ws.sendByoKeyOnce({ key: 'sk-2', provider: 'q' })
+    const second = await openLine()
+    expect(second.framesOf('byo_key').map(({ key }) => key)).toEqual(['sk-1', 'sk-2'])
+    ws.sendByoSwitchOnce({ provider: 'p' })
+    expect((await openLine()).framesOf('byo_key').map(({ key }) => key)).toEqual(['sk-2', 'sk-1'])
   })
 
   test.each([

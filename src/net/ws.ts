@@ -13,9 +13,8 @@
 export { deviceId, deviceTz } from './presence'
 export { noteUserSpoke } from './resume'
 export {
-  arrivingByoKey,
-  byoKeyWaits,
   clearPendingByo,
+  isByoKeyArriving,
   onByoKeySettled,
   onPresenceChange,
   sendByoClearOnce,

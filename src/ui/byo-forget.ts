@@ -2,7 +2,7 @@
 
 import { t } from '@/i18n'
 import { thisConn } from '@/net/conn-epoch'
-import { byoKeyWaits, sendByoForget } from '@/net/ws'
+import { sendByoForget } from '@/net/ws'
 import { onWipe } from '@/util/wipe'
 import {
   byoProvSay,
@@ -43,7 +43,7 @@ export function createByoForget(getByoKey: () => KeyRecord, getProvider: () => s
     const provider = getProvider()
     const tap = forgetTap(armed, provider)
     armed = tap.armed
-    if (tap.send && !byoKeyWaits()) {
+    if (tap.send) {
       deletions.delete(provider)
       deletions.set(provider, { phase: 'sending', takenBy: ask(provider) })
     }

@@ -6,7 +6,7 @@ import { getBackend, saveBackend } from '@/net/backend'
 import { connAccepted, thisConn } from '@/net/conn-epoch'
 import { local } from '@/net/storage'
 import { afterTab, TAB_ID } from '@/net/tabs'
-import { arrivingByoKey, onByoKeySettled, sendByoClearOnce, sendByoKeyOnce, sendByoSwitchOnce } from '@/net/ws'
+import { isByoKeyArriving, onByoKeySettled, sendByoClearOnce, sendByoKeyOnce, sendByoSwitchOnce } from '@/net/ws'
 import {
   type ByoLine,
   type ByoPhase,
@@ -82,7 +82,11 @@ export async function connectKey(key: string, choice: Choice): Promise<boolean> 
   if (!(await chooseBackend(config))) return false
   callOffForget(choice.provider)
   local.setJson(KEY_MARK, { tab: TAB_ID, ...(!receiptLanded(getByoKey(), choice) && choice) })
-  onByoKeySettled(() => local.remove(KEY_MARK))
+  onByoKeySettled((forgotten) => {
+    if (!isByoKeyArriving()) local.remove(KEY_MARK)
+    if (forgotten && forgotten === byo.sent?.provider) update(AT_REST)
+    else if (!forgotten) followByoKey()
+  })
   sendByoKeyOnce({ key, provider: config.provider, model: config.model })
   takenBy = undefined
   awaitReceipt(choice)
@@ -92,7 +96,7 @@ export async function connectKey(key: string, choice: Choice): Promise<boolean> 
 
 /** To a provider whose key the cloud has or is about to get, over the line as it is. False when it has none. */
 export function byoSwitchTo(choice: Choice): boolean {
-  if (!canSwitchNow(getByoKey(), choice.provider) && arrivingByoKey() !== choice.provider) return false
+  if (!canSwitchNow(getByoKey(), choice.provider) && !isByoKeyArriving(choice.provider)) return false
   sendByoSwitchOnce(choice)
   store(choice)
   takenBy = connAccepted() ? thisConn() : undefined
@@ -103,7 +107,7 @@ export function byoSwitchTo(choice: Choice): boolean {
 /** The only road on which a clear frame is sent. */
 export async function useIncludedQuota(): Promise<boolean> {
   if (!(await chooseBackend(configOf(undefined)))) return false
-  const keyLost = arrivingByoKey()
+  const keyLost = isByoKeyArriving()
   sendByoClearOnce()
   update({ ...AT_REST, clearing: true })
   armPending('own-key-clear', CLEAR_WAIT_MS, () => update({ clearing: false }))
@@ -117,7 +121,7 @@ export function followByoKey(): void {
   const byoKey = getByoKey()
   const set = cloudKeySet(byoKey)
   if (dashReceived() && !hasSoughtLostKey) seekLostKey()
-  const mayHaveCome = byo.phase === 'sending' && !arrivingByoKey()
+  const mayHaveCome = byo.phase === 'sending' && !isByoKeyArriving()
   if (mayHaveCome && (receiptLanded(byoKey, byo.sent) || !isStillComing(byo.sent))) {
     update({ phase: '', sent: undefined })
   }

@@ -1,7 +1,7 @@
 /** Provider, model and key. The key lives in its field until it is handed over, and nowhere else. */
 
 import { t } from '@/i18n'
-import { arrivingByoKey } from '@/net/ws'
+import { isByoKeyArriving } from '@/net/ws'
 import { type Choice, canSwitchNow, provHint } from '@/ui/byo-connect'
 import { createByoForget } from '@/ui/byo-forget'
 import { lineEl, showLine } from '@/ui/byo-line'
@@ -137,7 +137,7 @@ export function createForm() {
 
   async function connect(): Promise<void> {
     const typed = key.value.trim()
-    if (!typed && arrivingByoKey()) return
+    if (!typed && isByoKeyArriving()) return
     if (!typed && canSwitchNow(getByoKey(), provider.el.value)) {
       if (chosen().model) byoSwitchTo(chosen())
       else custom.focus()

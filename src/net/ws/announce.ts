@@ -18,11 +18,14 @@ let presenceThread: ThreadId = 'assistant'
 let presenceSent = ''
 let onPresence = () => {}
 let screenWatch: MutationObserver | undefined
-/** The next own-key frames: a provider key, which lives in memory only, and what was chosen after it. */
+/**
+ * The next own-key frames: new provider keys, each until there is a sign that the cloud has it, and what was chosen
+ * after them. A key lives in memory only.
+ */
 let pendingByo: Up<'byo_key'>[] = []
-/** The provider key that a line took, until there is a sign that the cloud has it. */
-let keyUnderWay: Up<'byo_key'> | null = null
-let onKeySettled = () => {}
+/** The keys that a line took. */
+const taken = new WeakSet<Up<'byo_key'>>()
+let onKeySettled: (forgotten?: string) => void = () => {}
 
 /** The first frames of every connection. */
 export function greet(): void {
@@ -56,50 +59,50 @@ export function onPresenceChange(listener: () => void): void {
   onPresence = listener
 }
 
-/** An empty key sends nothing, and takes back whatever waited. */
+/** An empty key sends nothing, and takes back whatever waited. Keys of other providers are still to be saved. */
 export function sendByoKeyOnce({ key, provider, model }: ProviderChoice & { key?: string }): void {
-  sendOnce(...(key ? [{ type: FRAME.BYO_KEY, key, provider, model }] : []))
+  if (key) sendOnce(...keysBut(provider), { type: FRAME.BYO_KEY, key, provider, model })
+  else clearPendingByo()
 }
 
-/** The cloud has the key, or need not have it any more. */
-export function onByoKeySettled(listener: () => void): void {
+/** The cloud has a key, or need not have it any more: then its provider is named. */
+export function onByoKeySettled(listener: (forgotten?: string) => void): void {
   onKeySettled = listener
 }
 
 /** Back to the service's own models. */
 export function sendByoClearOnce(): void {
-  keyUnderWay = null
   sendOnce({ type: FRAME.BYO_KEY, key: '', intent: 'clear' })
 }
 
 /** A key that is on its way takes along the model that was picked for it; any other choice goes behind it. */
 export function sendByoSwitchOnce({ provider = '', model = '' }: ProviderChoice): void {
-  const waiting = pendingByo.filter(({ key }) => key)
-  const key = waiting[0] ?? keyUnderWay
-  if (key?.provider === provider) sendOnce({ ...key, model })
-  else sendOnce(...waiting, { type: FRAME.BYO_KEY, key: '', intent: 'switch', provider, model })
+  const key = pendingByo.find((frame) => frame.key && frame.provider === provider)
+  sendOnce(
+    ...keysBut(provider),
+    key ? { ...key, model } : { type: FRAME.BYO_KEY, key: '', intent: 'switch', provider, model },
+  )
 }
 
-/** Never waits here, where the next choice would take its place: whoever wants the key gone asks again. */
+/**
+ * Takes a new key of that provider along, or it would come back. Never waits here, where the next choice would take its
+ * place: whoever wants the key gone asks again.
+ */
 export function sendByoForget(provider: string): boolean {
-  if (byoKeyWaits()) return false
-  if (keyUnderWay?.provider === provider) settleKey()
+  if (isByoKeyArriving(provider)) {
+    pendingByo = pendingByo.filter((frame) => !frame.key || frame.provider !== provider)
+    onKeySettled(provider)
+  }
   return wsSend({ type: FRAME.BYO_KEY, key: '', intent: 'forget', provider })
 }
 
-/** It exists nowhere else; it would be lost. */
-export function byoKeyWaits(): boolean {
-  return pendingByo.some(({ key }) => key)
-}
-
-/** Whose new key the cloud may not have yet. What it says of keys may still be about the one before. */
-export function arrivingByoKey(): string | undefined {
-  return (pendingByo.find(({ key }) => key) ?? keyUnderWay)?.provider
+/** A new key that the cloud may not have yet. What it says of keys may still be about the one before. */
+export function isByoKeyArriving(of?: string): boolean {
+  return pendingByo.some(({ key, provider }) => key && (of === undefined || provider === of))
 }
 
 export function clearPendingByo(): void {
   pendingByo = []
-  keyUnderWay = null
 }
 
 function syncPresence(): void {
@@ -114,6 +117,10 @@ function syncPresence(): void {
   onPresence()
 }
 
+function keysBut(provider: string | undefined): Up<'byo_key'>[] {
+  return pendingByo.filter((frame) => frame.key && frame.provider !== provider)
+}
+
 function sendOnce(...frames: Up<'byo_key'>[]): void {
   pendingByo = frames
   flushPendingByo()
@@ -121,7 +128,9 @@ function sendOnce(...frames: Up<'byo_key'>[]): void {
 
 function flushPendingByo(): void {
   if (!isOpen() || !line.accepted) return
-  for (const frame of pendingByo.splice(0)) {
+  const waiting = pendingByo.filter((frame) => !taken.has(frame))
+  pendingByo = pendingByo.filter(({ key }) => key)
+  for (const frame of waiting) {
     wsSend(frame)
     if (frame.key) followKey(frame)
   }
@@ -129,24 +138,16 @@ function flushPendingByo(): void {
 
 /** A dead line takes a frame as well. The key then goes out again: its field is empty by now. */
 function followKey(frame: Up<'byo_key'>): void {
-  const isLast = () => keyUnderWay === frame
-  keyUnderWay = frame
+  taken.add(frame)
   askBehind(
     () => {
-      if (isLast()) settleKey()
+      if (!pendingByo.includes(frame)) return
+      pendingByo = pendingByo.filter((other) => other !== frame)
+      onKeySettled()
     },
-    () => {
-      if (!isLast()) return
-      keyUnderWay = null
-      pendingByo.unshift(frame)
-    },
+    () => taken.delete(frame),
   )
   probeAlive()
-}
-
-function settleKey(): void {
-  keyUnderWay = null
-  onKeySettled()
 }
 
 /** Older versions kept the provider key on the device. */

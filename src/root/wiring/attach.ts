@@ -5,7 +5,7 @@ import { onLangChange } from '@/app/on-lang'
 import { blockIfSessionResetPending } from '@/app/text-send'
 import { addLive, hist, noteLive, pickThreadLocal, uplinkBrain } from '@/app/thread'
 import { t } from '@/i18n'
-import { arrivingByoKey } from '@/net/ws'
+import { isByoKeyArriving } from '@/net/ws'
 import { initAttach } from '@/ui/attach-pickers'
 import { showWords } from '@/ui/composer'
 import {
@@ -88,7 +88,7 @@ function onTrayChange(): void {
 
 /** Text outlives a reload. Files do not, nor does a provider key that is on its way. */
 function mayReload(): Promise<boolean> {
-  const losses = [hasUnsentFiles() && t('ota.files.body'), arrivingByoKey() && t('ota.key.body')].filter(Boolean)
+  const losses = [hasUnsentFiles() && t('ota.files.body'), isByoKeyArriving() && t('ota.key.body')].filter(Boolean)
   if (losses.length === 0) return Promise.resolve(true)
   return new Promise((answer) =>
     uiConfirm({
