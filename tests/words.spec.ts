@@ -578,4 +578,25 @@ test('at a computer one types right after opening a chat, while the call button 
   await desktop.page.locator('.cdpsheet').waitFor()
   await keyboard.type('words')
   expect(await draft(desktop)).toBe('')
+
+  await keyboard.press('Escape')
+  await desktop.page.locator('.cdpsheet').waitFor({ state: 'detached' })
+  await desktop.context.grantPermissions(['clipboard-read', 'clipboard-write'])
+  await desktop.page.evaluate(() => navigator.clipboard.writeText('pasted words'))
+  await desktop.page.locator('#log').click()
+  await keyboard.press('Control+v')
+  await expect.poll(() => draft(desktop)).toBe('pasted words')
+})
+
+test('an input method has the very first key, and a space before it still means the microphone', async ({ device }) => {
+  const desktop = await device({ size: 'desktop', input: 'voice', locale: 'ko' })
+  await desktop.open('agent:atlas')
+  await expect.poll(() => desktop.page.evaluate(() => document.activeElement?.id)).toBe('ta')
+  await desktop.page.keyboard.press('Space')
+  expect([await desktop.composer.isVisible(), await draft(desktop)]).toEqual([false, ''])
+
+  const devTools = await desktop.context.newCDPSession(desktop.page)
+  await devTools.send('Input.imeSetComposition', { text: '아', selectionStart: 1, selectionEnd: 1 })
+  await devTools.send('Input.insertText', { text: '안녕' })
+  expect([await desktop.composer.isVisible(), await draft(desktop)]).toEqual([true, '안녕'])
 })

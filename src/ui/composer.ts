@@ -50,7 +50,7 @@ export function initComposer({ ta, sendBtn, onSend, onEscape, enterIsTaken }: Co
     key.preventDefault()
     if (!key.repeat) onSend()
   })
-  typeAnywhere()
+  typeAnywhere(ta)
   ta.addEventListener('input', keepOnceRested)
   addEventListener('pagehide', keepForNextPage)
   document.addEventListener('visibilitychange', () => document.hidden && keepForNextPage())
@@ -58,7 +58,7 @@ export function initComposer({ ta, sendBtn, onSend, onEscape, enterIsTaken }: Co
 
 /** Safari kept the focus in a field that had gone, or that a dialog covered (WebKit bug 237273, mended in 2023). */
 export function isInSight(el: HTMLElement): boolean {
-  return el.getClientRects().length > 0 && !el.closest('[inert]')
+  return el.offsetHeight > 0 && !el.closest('[inert]')
 }
 
 export function resetComposer(): void {

@@ -1,28 +1,60 @@
-/** Whoever begins to type in an open chat means its message, also while the call button hides the field. */
+/** Whoever begins to type or pastes in an open chat means its message, also while the call button hides the field. */
 
 import { isTextEntry } from '@/util/space-talk'
 import { showTextField } from '../compose-mode'
 import { overlayOpen } from '../dialog'
+import { isComposing } from '../dom'
 import { chatOpen, currentTab } from '../tabnav'
-import { focusField } from './field'
+import { composerText, focusField } from './field'
 
 /** These choose by letters themselves. */
 const READS_LETTERS = 'select, [role="menu"] *, [role="listbox"] *'
+/** Written with an input method, which takes no key before a field has the focus: the first would stay a Latin letter. */
+const COMPOSED = /^(zh|ja|ko|vi)\b/
+const COMPUTER = '(hover: hover) and (pointer: fine)'
 
-export function typeAnywhere(): void {
-  // The letter itself follows the focus into the field.
+export function typeAnywhere(ta: HTMLElement): void {
+  if (matchMedia(COMPUTER).matches && navigator.languages.some((lang) => COMPOSED.test(lang))) holdReady(ta)
+  // The letter itself, or what is pasted, follows the focus into the field.
   document.addEventListener('keydown', (key) => {
     const focused = document.activeElement
-    if (!writes(key) || isTextEntry(focused) || focused?.matches(READS_LETTERS)) return
-    if (!chatOpen() || currentTab() !== 'chat' || overlayOpen()) return
+    if (key.defaultPrevented || !(writes(key) || pastes(key))) return
+    if (isTextEntry(focused) || focused?.matches(READS_LETTERS)) return
+    if (!chatInFront()) return
     showTextField()
     focusField()
   })
 }
 
+/** Gives the empty field the focus as a chat comes up, also behind the call button, where it has no size. */
+function holdReady(ta: HTMLElement): void {
+  const takeFocus = () => {
+    const focused = document.activeElement
+    const isFree = focused === document.body || !focused?.getClientRects().length
+    if (isFree && chatInFront() && !composerText()) focusField()
+  }
+  ta.classList.add('ready')
+  ta.addEventListener('beforeinput', showTextField)
+  const follow = () => requestAnimationFrame(takeFocus)
+  new MutationObserver(follow).observe(document.body, { attributeFilter: ['data-screen', 'data-tab'] })
+  follow()
+}
+
+function chatInFront(): boolean {
+  return chatOpen() && currentTab() === 'chat' && !overlayOpen()
+}
+
 /** Not a space, which is held to talk, nor a shortcut. AltGr, which writes, can look like Ctrl and Alt, or like Alt. */
-function writes({ key, ctrlKey, altKey, metaKey, defaultPrevented }: KeyboardEvent): boolean {
-  const isLetter = key.trim().length === 1 || key === 'Dead' || key === 'Process'
-  const isShortcut = metaKey || (altKey ? !ctrlKey && /^\w$/.test(key) : ctrlKey)
-  return isLetter && !isShortcut && !defaultPrevented
+function writes(event: KeyboardEvent): boolean {
+  const { key, ctrlKey, altKey, metaKey } = event
+  // Some keys write two letters, as an Arabic keyboard's "لا". Only the names of keys are longer words, in English.
+  const isLetter = /^(\S|Dead|Unidentified|.*[^ -~].*)$/u.test(key) || isComposing(event)
+  const isShortcut = metaKey || (altKey ? /^\w$/.test(key) : ctrlKey)
+  return isLetter && (!isShortcut || event.getModifierState('AltGraph'))
+}
+
+/** On a keyboard of other letters, the key goes by its place. */
+function pastes({ key, code, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
+  const isV = /^v$/i.test(key) || (code === 'KeyV' && /[^ -~]/.test(key))
+  return (isV && (ctrlKey || metaKey) && !altKey) || (key === 'Insert' && shiftKey)
 }
