@@ -501,9 +501,12 @@ test('a search shows its failure and its newest hits, however far it was scrolle
   const { page } = phone
   await search(phone, 'line')
   await page.locator('.hs-hit').first().waitFor()
+  const hits = await page.locator('.hs-hit').count()
   cloud.faults.http('/me/history/search', { status: 500, times: 1 })
   await page.getByRole('button', { name: 'Earlier results' }).click()
   expect(await topOf(page.getByText('Search failed'))).toBeGreaterThan(0)
+  await page.getByText('Search failed').click()
+  await expect.poll(() => page.locator('.hs-hit').count()).toBeGreaterThan(hits)
 
   await page.getByRole('searchbox').fill('ine')
   await expect.poll(() => page.locator('.hs-hit mark').first().textContent()).toBe('ine')

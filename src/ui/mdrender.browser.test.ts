@@ -1,6 +1,7 @@
 import { describe, expect, test, vi } from 'vitest'
 import { h } from './dom'
 import { renderMarkdown, spokenText } from './mdrender'
+import '../app.css'
 
 function render(text: string): HTMLElement {
   const container = h('div')
@@ -69,6 +70,23 @@ test.each([
   expect(outline(render(text))).toBe(`p(${text})`)
   // Nor does one of them pair up with a true marker further on.
   expect(render(`${text} is *so* **good**`).textContent).toBe(`${text} is so good`)
+})
+
+test('the copy sign never begins a line by itself, however narrow the text or its table', () => {
+  const text = render(
+    'Run `npm run build`, then `x`; (`git push`).\n\n|A|B|\n|---|---|\n|`npm ci`|installs `node_modules`|',
+  )
+  text.style.overflowWrap = 'anywhere'
+  document.body.append(text)
+  const centre = (box?: DOMRect) => ((box?.top ?? 0) + (box?.bottom ?? 0)) / 2
+  const isAlone = (sign: Element) => {
+    const lines = [...(sign.previousElementSibling?.getClientRects() ?? [])].filter(({ width }) => width > 0)
+    return Math.abs(centre(lines.at(-1)) - centre(sign.getBoundingClientRect())) > 8
+  }
+  for (let px = 80; px < 480; px++) {
+    text.style.width = `${px}px`
+    expect([...text.querySelectorAll('.md-icopy')].filter(isAlone), `${px} px`).toEqual([])
+  }
 })
 
 test('when the drawing fails, the words are shown as written', () => {

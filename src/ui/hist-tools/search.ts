@@ -96,7 +96,12 @@ export function openSearch(): Sheet {
   }
 
   function say(words: string, retry?: () => void): void {
-    status.replaceChildren(retry ? h('button', { onclick: retry }, words) : words)
+    function onclick({ detail }: MouseEvent): void {
+      // The key goes with its words. From the field, Enter tries once more.
+      if (detail === 0) field.focus()
+      retry?.()
+    }
+    status.replaceChildren(retry ? h('button', { onclick }, words) : words)
   }
 
   function hitRow(hit: SearchHit): HTMLElement {
