@@ -172,6 +172,35 @@ test('a notification link opens its thread, with every message once', async ({ p
   }
 })
 
+test('a link to an agent that does not exist ends at the list, and one to a new agent in its chat', async ({
+  device,
+  cloud,
+}) => {
+  const phone = await device({ path: '/?b=agent:nobody' })
+  const title = () => phone.page.textContent('#brainname')
+  await expect.poll(async () => [await places(phone.page), await title()]).toEqual(['list', 'Cloud Assistant'])
+
+  await phone.open('agent:nova')
+  const follow = (thread: string) =>
+    phone.page.evaluate((thread) => {
+      const data = { type: 'ew_open', url: `/?b=${thread}` }
+      navigator.serviceWorker.dispatchEvent(new MessageEvent('message', { data }))
+    }, thread)
+  await follow('agent:nobody')
+  await expect.poll(() => places(phone.page)).toBe('list')
+
+  // Its notice was quicker than the roster.
+  const goOn = cloud.faults.hold('dashboard')
+  cloud.change(({ computers: [computer] }) => {
+    const [agent] = computer?.agents ?? []
+    if (agent) computer?.agents.push({ ...agent, agentId: 'fresh', name: 'Fresh' })
+  })
+  await follow('agent:fresh')
+  goOn()
+  await expect.poll(title).toContain('Fresh')
+  expect(await places(phone.page)).toBe('chat')
+})
+
 test('a link that names no real thread opens the chat that was active', async ({ device, cloud }) => {
   cloud.say('assistant', 'Hello')
   const phone = await device({ path: '/?b=%3Cscript%3E' })

@@ -22,7 +22,7 @@ import { askAgainForTexts } from './dashboard/texts'
 import { checkPendingLocalBrain } from './delegation'
 import { updateBrainName } from './header'
 import { tellOfDashboard } from './late'
-import { reopenLastThread } from './open-thread'
+import { leaveUnknownThread, reopenLastThread } from './open-thread'
 import { fetchRoomsAhead } from './rooms'
 import { root } from './state'
 
@@ -99,6 +99,7 @@ function takeRoster(dash: Dashboard, rows: AgentRow[]): void {
   if (hasRoster(dash)) {
     root.dashAgents = rows
     keepRoster(dash)
+    leaveUnknownThread()
   }
   if (hasRoster(dash) || 'contacts' in dash) reopenLastThread()
 }

@@ -1,13 +1,14 @@
 /** Threads that open without a tap on the list: a notification's, the last one at start, the cloud assistant's. */
 
 import { loginStands } from '@/app/account'
-import { _net, activeBrain, lastPickedThread, pickThreadLocal, switchToBrain } from '@/app/thread'
+import { _net, activeBrain, currentThreadEntries, lastPickedThread, pickThreadLocal, switchToBrain } from '@/app/thread'
 import { backendToken } from '@/net/backend'
 import { forgetPlace, keepPlace, type Place, placeOf } from '@/net/place'
-import { wsSendConfirmed } from '@/net/ws'
+import { wsSend, wsSendConfirmed } from '@/net/ws'
 import { bringWords, isTyping } from '@/ui/composer'
+import { pullDashOnShow } from '@/ui/dash-pull'
 import { taps } from '@/ui/lazy'
-import { chatOpen, currentTab, forgetLinkedThread } from '@/ui/tabnav'
+import { chatOpen, currentTab, forgetLinkedThread, goToList } from '@/ui/tabnav'
 import { isMasterId, uKey } from '@/util/brain-id'
 import { agentRowOf } from '@/util/brain-name'
 import { recordsIn } from '@/util/read'
@@ -21,6 +22,8 @@ const LINKABLE_AGENT = /^agent:[\w.:-]{1,80}$/
 
 /** A notification's thread waits here until the history is restored, so that it is drawn only once. */
 let deferred: string | null = ''
+/** A link's agent that is in no roster yet: it may be new. */
+let unknown: ThreadId | undefined
 /** Where this tab was. */
 let wanted: Place | undefined
 /** The tab is back there, or its person has gone elsewhere. */
@@ -37,10 +40,23 @@ export function openNotifiedThread(linked: string): void {
   settled = true
   pickThreadLocal(thread)
   _net.audit('deeplink:open')
+  unknown = isThere(thread) ? undefined : thread
+  if (unknown) pullDashOnShow(wsSend)
+}
+
+/** At every roster. One that does not have a link's agent either ends the way at the list. */
+export function leaveUnknownThread(): void {
+  const thread = unknown
+  unknown = undefined
+  if (!thread || thread !== activeBrain || isThere(thread) || currentThreadEntries().length > 0) return
+  switchToBrain('assistant')
+  bringWords(thread)
+  if (currentTab() === 'chat') goToList()
 }
 
 onWipe('open thread', () => {
   deferred &&= ''
+  unknown = undefined
   wanted = undefined
   forgetPlace()
 })
