@@ -13,6 +13,8 @@ const DARK_MAX = 0.02
 const LOOKED_AT_MAX_PX = 3_000_000
 
 export function giveGround(img: HTMLImageElement): void {
+  // What holds the place of a picture that is still being made smaller.
+  if (img.naturalWidth === 1) return
   const isLarge = !img.classList.contains('isvg') && img.naturalWidth * img.naturalHeight > LOOKED_AT_MAX_PX
   const ground = isLarge ? 'paper' : groundFor(img)
   if (ground) img.classList.add(ground)

@@ -71,12 +71,17 @@ export function mediaElement({ kind, url, name, mime }: Described): HTMLImageEle
     tabindex: 0,
     draggable: 'false',
     decoding: 'async',
-    onload({ target }: Event) {
+    onload(loaded: Event) {
       scrollBottomIfPinned()
-      if (isPhoto || !(target instanceof HTMLImageElement)) return
-      void mayFail('ground', async () => (await import('./ground')).giveGround(target))
+      if (!isPhoto) standOut(loaded)
     },
   })
+}
+
+/** For a picture that has loaded: in the dark, too, its lines are seen. */
+export function standOut({ target }: Event): void {
+  if (target instanceof HTMLImageElement)
+    void mayFail('ground', async () => (await import('./ground')).giveGround(target))
 }
 
 /** All of the picture or film, also where a small copy shows. Inside a shell it is empty until the bytes are here. */

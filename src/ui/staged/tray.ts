@@ -9,7 +9,7 @@ import { mediaKindOf, tooBigForUpload } from '@/util/upload-rules'
 import { onWipe } from '@/util/wipe'
 import type { ThreadId } from '@/wire/types'
 import { h } from '../dom'
-import { fileLabel } from '../incoming-file'
+import { fileLabel, standOut } from '../incoming-file'
 import { toast } from '../notify'
 import { previewUrl, showPreview } from './preview'
 
@@ -201,7 +201,8 @@ function buildCell(item: StagedItem): HTMLElement {
   const name = file.name || t('attach.default')
   const label = h('span', { class: 'pname' }, ...fileLabel(name, file.type))
   const isImage = mediaKindOf(file.type) === 'image'
-  const face = isImage ? h('img', { alt: name, decoding: 'async', onerror: () => face.replaceWith(label) }) : label
+  const picture = { alt: name, decoding: 'async', onload: standOut, onerror: () => face.replaceWith(label) }
+  const face = isImage ? h('img', picture) : label
   if (face instanceof HTMLImageElement) showPreview(face, file, url)
 
   function unstage(tap: MouseEvent): void {
