@@ -30,6 +30,8 @@ export const SLOWLY = 'slowly'
 
 /** A key that is not there by then is one that the person does without. */
 const KEY_MS = 1500
+/** For a menu or a question, which the person waits for. */
+const SHEET_MS = 5000
 const LOOK_MS = 100
 const NEXT_TAP_MS = 15_000
 const LOST_LOAD_MS = 30_000
@@ -92,12 +94,18 @@ export function createPerson(who: Who, device: Device, voice: Voice, diary: Diar
     const question = page.locator('.cfmsheet')
     await tryPress(bubble.filter({ has: page.locator('.unsent') }), { button: 'right', timeout: NEXT_TAP_MS })
     await at('menu open')
-    await tryPress(page.locator('[data-mm=delete]'))
-    const words = (await question.textContent({ timeout: KEY_MS }).catch(() => '')) ?? ''
+    const isAsked = await tryPress(page.locator('[data-mm=delete]'), { timeout: SHEET_MS })
+    const words = (await question.textContent({ timeout: isAsked ? SHEET_MS : KEY_MS }).catch(() => '')) ?? ''
     await at('asked')
-    if (/sent|arrived/.test(words)) await tryPress(question.locator('.cfmok'))
-    else await page.keyboard.press('Escape')
-    if ((await bubble.count()) > 0) return diary.note(`${who}: "${line.text}" has left, and cannot be taken back`)
+    // What has left would be deleted from the history, which is another thing. No question is left standing.
+    const stillWaits = /sent|arrived/.test(words)
+    const answer = question.locator(stillWaits ? '.cfmok' : '.cfmcancel')
+    const isOver = async () =>
+      !(await question.isVisible()) || ((await tryPress(answer)) && !(await question.isVisible()))
+    await patiently(isOver, Boolean)
+    await page.keyboard.press('Escape')
+    if (!stillWaits || (await bubble.count()) > 0)
+      return diary.note(`${who}: "${line.text}" has left, and cannot be taken back`)
 
     line.withdrawn = words.includes('may have arrived') ? 'perhaps too late' : 'in time'
     diary.note(`${who}: "${line.text}" is taken back ${line.withdrawn}`)
