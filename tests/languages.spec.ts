@@ -119,7 +119,7 @@ test('a language chosen offline replaces an earlier choice in the cloud, even af
 
   const later = await phone.newTab()
   await expect.poll(() => cloud.me.lang).toBe('es')
-  expect(await later.page.title()).toBe(catalogue['app.title'].es)
+  await expect.poll(() => later.page.title()).toBe(catalogue['app.title'].es)
   await expect.poll(() => later.stored('ew_lang_unsent')).toBeNull()
 })
 
