@@ -118,6 +118,7 @@ test('an error is shown without the name of a frame, and the turn goes on', asyn
   await beginTurn(cloud, phone)
   for (const [where, msg, shown] of [
     ['compact', 'There is nothing to compact.', 'There is nothing to compact.'],
+    ['text', 'One at a time, please.', 'One at a time, please.'],
     ['set_master_brain', undefined, "Couldn't do that"],
     [undefined, 'Out of tea.', 'Out of tea.'],
   ]) {

@@ -16,7 +16,7 @@ import { MF } from './wiring/transcript'
 
 const CATCHUP_MS = 4000
 /** What an error gives as its place is mostly the name of a frame, and none is a word for people. */
-const FRAME_NAME = /_|^(compact|stt)?$/
+const FRAME_NAME = /_|^(audio|compact|stt|text)?$/
 
 export const frames: FrameHandlers = {
   [FRAME.DASHBOARD]: runDash,

@@ -21,7 +21,8 @@ export interface ByoQuickDeps {
   labelOf(provider: string, model: string): string
   /** True when the switch was handed over. */
   pick(choice: Choice): boolean
-  getState(): { phase: ByoPhase; liveModel: string }
+  /** `sent` is there from the request on, unless it came to nothing. */
+  getState(): { phase: ByoPhase; sent?: Choice; liveModel: string }
 }
 
 export const BYOQ_TIMEOUT_MS = 25_000
@@ -54,7 +55,7 @@ export function initByoQuick(deps: ByoQuickDeps): () => void {
     const byoKey = deps.getByoKey()
     const provider = byoKey?.provider ?? ''
     const models = deps.getModels(provider)
-    const { phase, liveModel } = deps.getState()
+    const { phase, sent, liveModel } = deps.getState()
     const stored = getBackend()
     const wished = stored?.provider === provider ? stored.model : ''
     const inUse = cloudKeySet(byoKey) !== false && canSwitchNow(byoKey, provider)
@@ -62,6 +63,7 @@ export function initByoQuick(deps: ByoQuickDeps): () => void {
       provider,
       models,
       phase,
+      hasSwitched: phase === '' && sent !== undefined,
       show: activeBrain === 'assistant' && inUse && models.length > 0,
       // The person's pick shows while its receipt is awaited; else the cloud's word holds.
       sel: normByoModel(phase === 'sending' ? wished || byoKey?.model : byoKey?.model || wished),
@@ -70,10 +72,10 @@ export function initByoQuick(deps: ByoQuickDeps): () => void {
   }
 
   function renderByoQuick(): void {
-    const { provider, models, phase, show, sel, live } = context()
+    const { provider, models, phase, hasSwitched, show, sel, live } = context()
     if (!show && bar.hidden) return
     const name = show ? deps.labelOf(provider, sel) || t('model.pick') : ''
-    if (show && wasSending && phase === '') toast(t('model.switched', { name }), SWITCHED_TOAST_MS)
+    if (show && wasSending && hasSwitched) toast(t('model.switched', { name }), SWITCHED_TOAST_MS)
     wasSending = show && phase === 'sending'
     if (!wasSending) stopWaiting()
 

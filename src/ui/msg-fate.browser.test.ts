@@ -132,6 +132,8 @@ test('one line is edited at a time, in its own thread, and not again while the e
   MF.sendingEdit('b', 'better')
   expect(MF.editing()).toBeUndefined()
   expect(b.textContent).toMatch(/^> bEditing/)
+  // As a browser's translator does.
+  b.childNodes[1]?.replaceWith(Object.assign(document.createElement('font'), { textContent: 'be' }))
   MF.result({ op: 'edit', cmid: 'b', ok: true }, 2)
   expect(b.textContent).toMatch(/^> betterEditedQueued/)
 })

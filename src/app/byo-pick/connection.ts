@@ -30,7 +30,7 @@ import { byoModelLabel, getByoKey } from './offers'
 interface ByoState {
   phase: ByoPhase
   failMsg: string
-  /** What awaits its receipt. */
+  /** What awaits its receipt, or has had it. */
   sent: Choice | undefined
   /** The way back to the included quota awaits its receipt. */
   clearing: boolean
@@ -122,9 +122,8 @@ export function followByoKey(): void {
   const set = cloudKeySet(byoKey)
   if (dashReceived() && !hasSoughtLostKey) seekLostKey()
   const mayHaveCome = byo.phase === 'sending' && !isByoKeyArriving()
-  if (mayHaveCome && (receiptLanded(byoKey, byo.sent) || !isStillComing(byo.sent))) {
-    update({ phase: '', sent: undefined })
-  }
+  if (mayHaveCome && receiptLanded(byoKey, byo.sent)) update({ phase: '' })
+  else if (mayHaveCome && !isStillComing(byo.sent)) update({ phase: '', sent: undefined })
   if (byo.clearing && set === false) update({ clearing: false })
   if (set === null || byo.phase === 'sending' || byo.clearing) return
 

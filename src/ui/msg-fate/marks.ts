@@ -66,7 +66,10 @@ export function setOwnText(bubble: HTMLElement, text: string): void {
 
 function textNodesOf(bubble: HTMLElement): ChildNode[] {
   const transcript = bubble.querySelector('.transcript')
-  return transcript ? [transcript] : [...bubble.childNodes].filter((node) => node instanceof Text)
+  // A browser's translator puts such elements in the place of the text.
+  return transcript
+    ? [transcript]
+    : [...bubble.childNodes].filter((node) => node instanceof Text || node.nodeName === 'FONT')
 }
 
 function actionsOf(bubble: HTMLElement, { state, why }: Fate): QueueAction[] {
