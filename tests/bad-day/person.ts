@@ -152,6 +152,10 @@ export function createPerson(who: Who, device: Device, voice: Voice, diary: Diar
   async function edit(tab: Tab, line: TypedLine): Promise<void> {
     const { composer, bubbles } = tab.device
     const answersBefore = editAnswers
+    // Its turn has begun. Then there is nothing left to edit, and no key for it.
+    const isOver = (await composer.inputValue()) !== line.text
+    if (isOver && !(await bubbleOf(tab.device, line.text).locator('[data-op=edit]').isVisible()))
+      return diary.note(`${tab.name}: the edit of "${line.text}" came too late`)
     tab.draft = line.text
     await type(tab, ' edited')
     const text = await pressEnter(tab)
