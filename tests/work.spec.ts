@@ -117,6 +117,7 @@ test.for([
   { how: 'asked, in two messages at once', first: 10, apartMs: 0, unread: 0, news: '0' },
   { how: 'asked, in one message after the other', first: 10, apartMs: 5000, unread: 0, news: '0' },
   { how: 'asked, and it is spoken', spoken: true, unread: 0, news: '0' },
+  { how: 'asked, and the message goes on where the live words were cut', more: ' And more.', unread: 0, news: '1' },
   { how: 'by itself', unread: 80, news: '1' },
 ])('who reads what an agent writes ($how) keeps their line when it is complete', async (reader, { cloud, phone }) => {
   const { page } = phone
@@ -136,7 +137,7 @@ test.for([
     for (const passage of passages) await turn.narrate(passage, 10 * passage.split(' ').length)
     await turn.pause(1000)
     if (reader.spoken) return turn.speak({ sentences })
-    if (reader.apartMs === undefined) return turn.say(report)
+    if (reader.apartMs === undefined) return turn.say(report + (reader.more ?? ''))
     for (const passage of passages) {
       turn.say(passage, { interim: 1 })
       await turn.pause(reader.apartMs)

@@ -143,9 +143,10 @@ function giveWay(agentId: string, said: string, retire: (book: Book) => unknown)
   if (!retire(book) || agentId !== agentIdOf(activeBrain)) return
   const leaving = standing.filter(([{ gone }]) => gone)
   if (scrollState().up && leaving.length > 0) {
-    const isReworded = !leaving.some(([segment]) => covers(said, segment) || opens(said, segment))
+    const words = leaving.map(([{ text }]) => text).join('')
     const isRead = leaving.every(([{ text }, shown]) => shown.text === text && hasSeen(shown.el))
-    if (isRead && !isReworded) expectSeen()
+    // A long passage is cut short while it is live, and a message where it is stored.
+    if (isRead && begins(words, said.replace(/…$/, ''))) expectSeen()
     beginHandOver()
   } else syncAgentLiveSay()
   inNextFrame(() => skipEntrance)
