@@ -89,6 +89,17 @@ test('the copy sign never begins a line by itself, however narrow the text or it
   }
 })
 
+test.each([
+  ['`npm test`: يشغّل الاختبارات', 'rtl'],
+  ['https://uvra.test هو العنوان', 'rtl'],
+  ['- `a`, `b`\n- `c`: نعم', 'rtl'],
+  ['`npm test` runs it', 'ltr'],
+])('the words of %j decide from which side it reads, not its code or addresses', (text, direction) => {
+  const drawn = render(text)
+  document.body.append(drawn)
+  expect([...drawn.children].map((block) => getComputedStyle(block).direction)).toEqual([direction])
+})
+
 test('when the drawing fails, the words are shown as written', () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   vi.spyOn(RegExp.prototype, 'exec').mockImplementationOnce(() => {

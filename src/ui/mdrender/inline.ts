@@ -101,9 +101,10 @@ function addressAt(line: string, at: number): Span {
 function inlineCode(code: string): Node[] {
   const isAddress = code === code.trim() && safeHttpUrl(code)
   const words = isAddress ? link(code, 'md-icode md-link') : h('code', { class: 'md-icode' }, code)
-  return [h('span', { class: 'md-ibox' }, words, copyBadge(code))]
+  return [h('span', { class: 'md-ibox', dir: 'ltr' }, words, copyBadge(code))]
 }
 
 function link(address: string, classes: string): HTMLElement {
-  return h('a', { class: classes, href: safeHttpUrl(address), target: '_blank', rel: 'noopener noreferrer' }, address)
+  const href = safeHttpUrl(address)
+  return h('a', { class: classes, dir: 'ltr', href, target: '_blank', rel: 'noopener noreferrer' }, address)
 }
