@@ -67,6 +67,8 @@ test.for(['', 'Let me look first.'])(
       turn.use({ name: 'Read', label: 'Reading', input: { path: 'README.md' } })
       await turn.pause(60_000)
     })
+    const reader = await device()
+    await reader.open('agent:nova')
     await desktop.open(ATLAS)
     await desktop.say('a long task')
     await expect.poll(() => says(phone, ATLAS)).toMatch(/^Working/)
@@ -84,7 +86,9 @@ test.for(['', 'Let me look first.'])(
     await phone.connected()
     await expect.poll(() => rowOf(phone)).toEqual(stopped)
 
+    expect(await reader.toast()).toBe('')
     await desktop.say('a short one')
+    await expect.poll(reader.toast).toMatch(/Atlas.* replied/)
     for (const its of [phone, away]) await expect.poll(() => rowOf(its)).toEqual(['Done · new reply · site', 1])
     await phone.reload()
     await phone.connected()

@@ -20,7 +20,7 @@ import type { Down, FrameHandlers, ThreadId } from '@/wire/types'
 import { deps } from './deps'
 import { _net, renderNews, renderThread } from './draw'
 import { noteLive } from './live-order'
-import { noteStoredReply } from './new-reply'
+import { noteNewReply } from './new-reply'
 import { setThreadSig } from './paint'
 import { HS, hist, inOpenThread, isReadingBack, saveHist, setHist } from './store'
 
@@ -97,7 +97,7 @@ function noteFreshReplies(before: HistEntry[], landed: HistEntry[]): void {
   const noticesOnly = new Set<ThreadId>()
   noteSaid(landed)
   for (const thread of freshReplyThreads(before, landed, brainOf, noticesOnly)) {
-    noteStoredReply(thread, noticesOnly.has(thread))
+    noteNewReply(thread, true, noticesOnly.has(thread))
   }
 }
 

@@ -36,19 +36,14 @@ export function noteNewReply(thread: ThreadId, toastIt = false, appOnly = false)
   if (chatOpen() && thread === activeBrain) return
   if (markUnseen(thread, appOnly)) attempt('thread', renderMyComputersEntry)
   if (!toastIt) return
-  // After a reconnect, what was said meanwhile comes before the news of who was stopped.
-  if (deps.isWorking(thread) === undefined) awaited[thread] = appOnly
-  else tell(thread, appOnly)
-}
-
-/** One that came with the history, as do the last words of an agent that is stopped, ahead of its end. */
-export function noteStoredReply(thread: ThreadId, appOnly: boolean): void {
-  noteNewReply(thread, false, appOnly)
-  awaited[thread] = appOnly
+  awaited[thread] = appOnly && awaited[thread] !== false
   tellAwaitedReplies()
 }
 
-/** Of an agent that was stopped it would be no news that it "replied". */
+/**
+ * What an agent says in the middle of its work is no reply yet, and none at all if it is stopped. After a reconnect, too,
+ * its words come before the news of who was stopped.
+ */
 export function tellAwaitedReplies(): void {
   for (const [thread, appOnly] of Object.entries(awaited)) {
     if (deps.isWorking(thread) !== false) continue
