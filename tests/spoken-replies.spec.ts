@@ -559,3 +559,34 @@ test('a reply that was talked over stays silent, is replayed whole, and keeps no
   await phone.call('playback', 'stopPlayback', 'ptt_press')
   expect(await cloud.until('playback_dead')).toMatchObject({ brain: 'assistant' })
 })
+
+test('who reads a reply while it is spoken keeps their place when it is over', async ({ cloud, phone }) => {
+  await phone.open('assistant')
+  const lines = Array.from({ length: 120 }, (_, n) => `Line ${n} of the *report* tells what was found there.`)
+  const text = lines.join('\n\n')
+  const reply = spokenReply(cloud, 1)
+  reply.say(text, level(0.1, 200))
+  const transcript = phone.bubble('Line 119').locator('.transcript')
+  await transcript.click()
+  const topOf = (words: string) =>
+    transcript.evaluate((el, words) => {
+      const texts = document.createTreeWalker(el, NodeFilter.SHOW_TEXT)
+      const range = document.createRange()
+      while (texts.nextNode()) {
+        const at = texts.currentNode.textContent?.indexOf(words) ?? -1
+        if (at >= 0) range.setStart(texts.currentNode, at)
+        if (at >= 0) break
+      }
+      range.collapse(true)
+      return range.getBoundingClientRect().top
+    }, words)
+  const below = (await topOf('Line 30 ')) - 300
+  await phone.page.locator('#log').evaluate((log, below) => log.scrollBy(0, below), below)
+  await phone.page.locator('#jumpbtm.show').waitFor()
+  const before = await topOf('Line 30 ')
+
+  reply.end(text)
+  await transcript.and(phone.page.locator('.md')).waitFor()
+  // Sentences that ran on now begin lines of their own, above and below the one at the eye.
+  expect(Math.abs((await topOf('Line 30 ')) - before)).toBeLessThan(100)
+})

@@ -5,6 +5,7 @@ import { pinInNextFrame, placeScroll, rememberRawText } from '../bubble'
 import { closestTo, h, idOf, setAttr } from '../dom'
 import { renderMarkdown } from '../mdrender'
 import { selectionIn } from '../selection'
+import { keepWords } from './keep-words'
 
 export interface Transcript {
   /** The final words. The empty text says that there are none. */
@@ -75,10 +76,15 @@ export function createTranscript(bubble: HTMLElement, bar: HTMLElement, isReply:
     if (drawn === `${markdown} ${shown}`) return
     drawn = `${markdown} ${shown}`
     el.classList.toggle('none', !words)
-    el.classList.remove('md')
-    el.textContent = markdown ? '' : shown
-    if (markdown) renderMarkdown(words, el)
+    if (markdown && el.matches('.open:not(.md)')) keepWords(el, write)
+    else write()
     if (!el.parentNode) bar.after(el)
+
+    function write(): void {
+      el.classList.remove('md')
+      el.textContent = markdown ? '' : shown
+      if (markdown) renderMarkdown(words, el)
+    }
   }
 
   unfolders.set(bubble, (words) => {
