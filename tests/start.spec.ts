@@ -34,7 +34,7 @@ test('what is written before the app is here shows at once, and goes out when it
   cloud.script(() => {})
   await page.route(APP_SCRIPT, (route) => held.over.then(() => route.continue()))
   await page.goto('/', { waitUntil: 'commit' })
-  await page.getByRole('button', { name: 'Toggle voice' }).click()
+  await page.getByRole('button', { name: 'Toggle voice' }).dblclick()
   const colourOfSend = () => page.getByLabel('Send').evaluate((key) => getComputedStyle(key).backgroundColor)
   const whileEmpty = await colourOfSend()
   for (const words of ['One', 'Two']) {

@@ -43,8 +43,9 @@ function openField(person: string): void {
   document.documentElement.dataset.early = ''
   const { thread, hint } = placeOf(person) ?? { thread: 'assistant' }
   if (hint) field.placeholder = field.ariaLabel = hint
+  // Until the app is here there is no voice to go back to, by a double tap least of all.
   byId('vtoggle').onclick = () => {
-    compose.classList.toggle('voicein')
+    compose.classList.remove('voicein')
     field.focus()
   }
   field.onkeydown = (key) => {
