@@ -28,6 +28,8 @@ const LEFT_IN_SENTENCE = 0.6
 
 /** After nearly two seconds in which nobody at all was heard, anybody may speak. */
 const STILL_FRAMES = 56
+/** No open microphone is so quiet. A muted one does not tell whether the other voices are still there. */
+const MUTED_BELOW = -70
 
 /** Gives the frame's probability to be speech, which for a faint voice is 0. */
 export function createNearVoice() {
@@ -35,15 +37,19 @@ export function createNearVoice() {
   let loudest = -Infinity
   let raised = 0
   let stillFrames = 0
+  let othersSpeak = false
 
   return (frame: Float32Array, isSpeech: number, inSentence: boolean): number => {
-    level = Math.max(loudnessOf(frame), level - FALL_PER_FRAME)
+    const loudness = loudnessOf(frame)
+    level = Math.max(loudness, level - FALL_PER_FRAME)
     loudest -= FADE_PER_FRAME
     raised = Math.max(0, raised - LOWER_PER_FRAME)
-    stillFrames = isSpeech <= STILL_UP_TO ? stillFrames + 1 : 0
+    if (isSpeech > STILL_UP_TO) stillFrames = 0
+    else if (!othersSpeak || loudness > MUTED_BELOW) stillFrames++
     if (stillFrames === STILL_FRAMES) {
       loudest = -Infinity
       raised = 0
+      othersSpeak = false
     }
 
     const bar = loudest + (inSentence ? GOES_ON_ABOVE + LEFT_IN_SENTENCE * raised : BEGINS_ABOVE + raised)
@@ -52,6 +58,7 @@ export function createNearVoice() {
       if (isVoice) loudest = Math.max(loudest, level)
       return isSpeech
     }
+    othersSpeak ||= isVoice
     if (isVoice && !inSentence && level > bar - CLOSE) raised = Math.min(RAISED_MAX, raised + RAISE_PER_FRAME)
     return 0
   }

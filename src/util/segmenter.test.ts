@@ -62,6 +62,11 @@ test.each<[name: string, heard: Run[], events: string[]]>([
     ['1 start', '138 end', '991 start', '1120 end'],
   ],
   [
+    'is not opened by it when the microphone is no longer muted',
+    [...talk(3, 0), ...talk(3, TELEVISION), [300, 0, -Infinity], ...talk(3, TELEVISION), ...talk(3, 0), [60, 0, -60]],
+    ['1 start', '138 end', '571 start', '697 end'],
+  ],
+  [
     'is anybody’s after a silence',
     [...talk(3, 0), [60, 0, -60], ...talk(3, TELEVISION), [60, 0, -60]],
     ['1 start', '127 end', '151 start', '277 end'],
