@@ -11,6 +11,7 @@ import { drawPages } from './cosmos-doc/pdf-pages'
 import { h, idOf } from './dom'
 import { type FileItem, openWithSystem } from './file-item'
 import { closeKey, fetchLines, iconKey, showOnly, worded } from './file-pane'
+import { readText } from './file-text'
 import { initLinkOpen } from './link-open'
 
 type Outcome = 'text' | 'pages' | 'card' | 'quicklook' | 'blocked' | 'idle'
@@ -97,7 +98,7 @@ export function createDocPane(onClose: () => void) {
       const blob = await fetchMediaDoc(url)
       if (typeof blob === 'string') return end('blocked', { reason: blob }, lines[blob], blob === 'err' && wayOut)
       if (kind === 'image') return offer()
-      const beginning = await blob.slice(0, kind === 'text' ? TEXT_MAX_BYTES : PDF_MAGIC.length).text()
+      const beginning = await readText(blob.slice(0, kind === 'text' ? TEXT_MAX_BYTES : PDF_MAGIC.length))
       if (signal.aborted) return
 
       if (kind === 'text') {

@@ -11,6 +11,7 @@ import { runDocOf } from '@/util/run-page'
 import { h } from './dom'
 import { type FileItem, openWithSystem } from './file-item'
 import { closeKey, fetchLines, showOnly, worded } from './file-pane'
+import { readText } from './file-text'
 import { FURNISH_SANDBOX } from './htmlrun/inside'
 
 /**
@@ -68,7 +69,7 @@ export function createRunPane(onClose: () => void) {
 
     const cached = runCache.get(item.url)
     const fetched = cached === undefined ? await fetchMediaDoc(item.url) : undefined
-    const html = fetched instanceof Blob ? await fetched.text().catch(() => undefined) : cached
+    const html = fetched instanceof Blob ? await readText(fetched).catch(() => undefined) : cached
     if (signal.aborted) return
     if (html === undefined) {
       const refused = fetched === 'auth'
