@@ -7,7 +7,7 @@ function run(html: string): unknown[] {
   const told: unknown[] = []
   const listen = ({ data }: MessageEvent) => told.push(data)
   const frame = document.createElement('iframe')
-  frame.sandbox.value = 'allow-scripts'
+  frame.sandbox.value = 'allow-scripts allow-forms'
   frame.srcdoc = runDocOf(`<!doctype html>${html}`, FURNISH_SANDBOX)
   addEventListener('message', listen)
   onTestFinished(() => {
@@ -85,4 +85,49 @@ test('what a sandbox cannot give fails without ending the script, and no dialog 
     try { while (true) alert('Again') } catch { parent.postMessage('ended', '*') }
   </script>`)
   await expect.poll(() => told).toEqual([[undefined, true, 'Ann', null], 'ended', 'InvalidStateError'])
+})
+
+test('links and forms stay in their page, however they are made, and lead back', async () => {
+  const told = run(`<div><a href="#one">1</a></div><nav></nav><a id="own" href="javascript:next('link')">3</a>
+    <form action="javascript:next('form')"><button>4</button></form><script type="module">
+    const { pushState } = history
+    history.pushState = function (...step) { pushState.apply(this, step) }
+    const nav = document.querySelector('nav').attachShadow({ mode: 'open' })
+    nav.innerHTML = '<a href="#two">2</a>'
+    document.querySelector('div').onclick = (click) => click.stopPropagation()
+    const taps = [nav.querySelector('a'), history, own, document.querySelector('button')]
+    window.next = (word) => {
+      parent.postMessage(word, '*')
+      const tapped = taps.shift()
+      tapped === history ? history.back() : tapped?.click()
+    }
+    onhashchange = () => next(location.hash)
+    document.querySelector('a').click()
+  </script>`)
+  await expect.poll(() => told).toEqual(['#one', '#two', '#one', 'link', 'form'])
+})
+
+test('a notice can still be read when its page starts again', async () => {
+  const told = run(`<script>
+    if (localStorage.lost) parent.postMessage(document.querySelector('html > div').shadowRoot.textContent, '*')
+    else {
+      localStorage.lost = 1
+      alert('Game over')
+      location.reload()
+    }
+  </script>`)
+  await expect.poll(() => told).toEqual(['Game overOK'])
+})
+
+test('what a page writes into a frame of its own shows there, and replaces what it wrote before', async () => {
+  const told = run(`<iframe></iframe><script>
+    const preview = document.querySelector('iframe').contentDocument
+    for (const word of ['draft', 'page']) {
+      preview.open()
+      preview.write('<script>parent.parent.postMessage("', word)
+      preview.write('", "*")<\\/script>')
+      preview.close()
+    }
+  </script>`)
+  await expect.poll(() => told).toEqual(['page'])
 })

@@ -18,5 +18,7 @@ export const FURNISH_SANDBOX = `document.currentScript.remove()
 for (const give of [${FURNITURE}]) give(${define})`
 
 function define(target: object, key: string, property: PropertyDescriptor): void {
-  Object.defineProperty(target, key, { configurable: true, ...property })
+  // Many a page puts its own in their place.
+  const open = { configurable: true, ...(property.get ? {} : { writable: true }) }
+  Object.defineProperty(target, key, { ...open, ...property })
 }

@@ -8,6 +8,8 @@ import type { Define } from '../inside'
 export function giveDialogs(define: Define): void {
   /** Within one step of the page's script. An endless loop of them ends here. */
   const DIALOGS_MAX = 100
+  /** Where the last notice lies until it is closed: after it, many a game loads itself anew. */
+  const NOTICE = ''
 
   /** Those that what happens once more will meet, and how many it has met. */
   let answers: unknown[] = []
@@ -46,6 +48,7 @@ export function giveDialogs(define: Define): void {
   define(window, 'alert', {
     value(words: unknown = '') {
       count()
+      sessionStorage.setItem(NOTICE, String(words))
       show(words)
     },
   })
@@ -89,6 +92,7 @@ export function giveDialogs(define: Define): void {
     box.attachShadow({ mode: 'open' }).append(card)
     document.documentElement.append(box)
     const close = () => {
+      sessionStorage.removeItem(NOTICE)
       box?.remove()
       lines = []
     }
@@ -98,8 +102,12 @@ export function giveDialogs(define: Define): void {
       close()
       answer?.(field.value)
     }
-    // A game has its own use for these keys.
-    for (const type of ['keydown', 'keyup', 'keypress']) box.addEventListener(type, (press) => press.stopPropagation())
+    // A game has its own use for these.
+    for (const type of ['keydown', 'keyup', 'keypress', 'touchstart', 'touchmove', 'touchend'])
+      box.addEventListener(type, (press) => press.stopPropagation())
     if (answer) field.focus()
   }
+
+  const unread = sessionStorage.getItem(NOTICE)
+  if (unread !== null) show(unread)
 }

@@ -1,17 +1,41 @@
-/** Links and forms open a window of their own. These two would only open the app's address, or nothing. */
+/** Links and forms open a window of their own. These would only open the app's address, or nothing. */
 
 export function keepLinks(): void {
+  const SCRIPT = /^\s*javascript:/i
+  const linkOf = (click: Event) =>
+    click.composedPath().find((el): el is Element => el instanceof Element && el.matches('a[href]'))
+  /** Engines run none from an address in a sandbox. */
+  const run = (address: string) => {
+    const script = document.createElement('script')
+    script.textContent = address.replace(SCRIPT, '')
+    document.documentElement.append(script)
+    script.remove()
+  }
+
+  // On its way down: many a page lets no click come up again.
+  addEventListener(
+    'click',
+    (click) => {
+      const link = linkOf(click)
+      if (/^(?:#|\s*javascript:)/i.test(link?.getAttribute('href') ?? '')) link?.setAttribute('target', '_self')
+    },
+    true,
+  )
   addEventListener('click', (click) => {
-    const link = click.target instanceof Element && click.target.closest('a[href^="#"]')
-    if (!link || click.defaultPrevented) return
+    const address = linkOf(click)?.getAttribute('href') ?? ''
+    const isScript = SCRIPT.test(address)
+    if (click.defaultPrevented || !(isScript || address.startsWith('#'))) return
     click.preventDefault()
-    location.replace(`about:srcdoc${link.getAttribute('href')}`)
+    if (isScript) run(address)
+    else location.replace(`about:srcdoc${address}`)
   })
   addEventListener('submit', (submit) => {
-    const { target, submitter } = submit
-    const address =
-      submitter?.getAttribute('formaction') ?? (target instanceof Element && target.getAttribute('action'))
-    const isDialog = target instanceof Element && target.getAttribute('method')?.toLowerCase() === 'dialog'
-    if (!isDialog && !/^\s*[a-z][a-z\d+.-]*:/i.test(address || '')) submit.preventDefault()
+    const { target: form, submitter, defaultPrevented } = submit
+    if (defaultPrevented || !(form instanceof Element)) return
+    const address = submitter?.getAttribute('formaction') ?? form.getAttribute('action') ?? ''
+    const isScript = SCRIPT.test(address)
+    if (isScript) run(address)
+    const isDialog = form.getAttribute('method')?.toLowerCase() === 'dialog'
+    if (isScript || !(isDialog || /^\s*[a-z][a-z\d+.-]*:/i.test(address))) submit.preventDefault()
   })
 }

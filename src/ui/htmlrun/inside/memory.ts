@@ -43,6 +43,8 @@ export function giveMemory(define: Define): void {
         return area.size
       },
     }
+    // Pages add methods to all storages.
+    Object.setPrototypeOf(methods, Storage.prototype)
     const value = new Proxy(Object.create(methods), {
       get: (target, key) => (key in methods ? Reflect.get(target, key) : area.get(String(key))),
       set(_, key, value) {

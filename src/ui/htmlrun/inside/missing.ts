@@ -17,6 +17,18 @@ export function giveMissing(define: Define): void {
       getRegistrations: nothing([]),
     }),
   })
+  /** A frame within is a stranger here, which can only be given a whole new page. Editors write theirs into it. */
+  const written = new WeakSet<HTMLIFrameElement>()
+  define(HTMLIFrameElement.prototype, 'contentDocument', {
+    get(this: HTMLIFrameElement) {
+      const close = () => written.delete(this)
+      const write = (...parts: unknown[]) => {
+        this.srcdoc = (written.has(this) ? this.srcdoc : '') + parts.join('')
+        written.add(this)
+      }
+      return { open: close, write, writeln: write, close }
+    },
+  })
   /** Pages read the reason from the event's target, and go on without a database. */
   const openNothing = () => {
     const error = new DOMException('Not available here', 'InvalidStateError')

@@ -29,6 +29,10 @@ export function giveSteps(define: Define): void {
       if (oldURL !== location.href) dispatchEvent(new HashChangeEvent('hashchange', { oldURL, newURL: location.href }))
     })
   }
+  // A link, or the page's own `location.hash`.
+  addEventListener('hashchange', ({ isTrusted }) => {
+    if (isTrusted) steps.splice(++at, Number.POSITIVE_INFINITY, { state: history.state, hash: location.hash })
+  })
   const own = {
     pushState(state: unknown, _: string, address?: unknown) {
       const step = stepTo(state, address)
