@@ -7,6 +7,17 @@ test.each([
   ['black lines', `<path d="${FRAME}" fill="none" stroke="#000"/>`, 'paper'],
   ['white lines', `<path d="${FRAME}" fill="none" stroke="#fff"/>`, 'slate'],
   ['light boxes with dark words', `<path d="${FRAME}" fill="#ffc"/><text x="20" y="25">Start</text>`, 'paper'],
+  [
+    'light boxes in frames',
+    `<path d="${FRAME}" fill="#ececff" stroke="#9370db"/><path d="M85 20H90" stroke="#333"/>`,
+    'paper',
+  ],
+  ['a blue ring', '<circle cx="45" cy="20" r="15" fill="none" stroke="#3b82f6" stroke-width="4"/>', 'paper'],
+  [
+    'a white name beside a blue mark',
+    '<path d="M5 9H20V30H5z" fill="#06f"/><text x="30" y="25" fill="#fff">Name</text>',
+    'slate',
+  ],
   ['a photo', '<rect width="90" height="40" fill="#fff"/>', ''],
 ])('%s get the ground on which they stand out', async (_, content, ground) => {
   const img = new Image(90, 40)

@@ -7,8 +7,10 @@
 const COPY_PX = 64
 /** Rounded corners are no missing ground. */
 const CLEAR_MIN = 0.05
+/** Of the ink at the edges. */
+const LIGHT_MIN = 0.1
 /** Of the light ink. */
-const DARK_MAX = 0.02
+const DARK_MAX = 0.1
 /** Unpacking a larger one would be felt. */
 const LOOKED_AT_MAX_PX = 3_000_000
 
@@ -25,15 +27,19 @@ function groundFor(img: HTMLImageElement): 'paper' | 'slate' | undefined {
   const canvas = new OffscreenCanvas(COPY_PX, COPY_PX)
   const pen = canvas.getContext('2d', { willReadFrequently: true })
   if (!pen) return undefined
-  let [clear, light, dark] = [0, 0, 0]
+  let [clear, edges, light, dark] = [0, 0, 0, 0]
   try {
     pen.drawImage(img, 0, 0, COPY_PX, COPY_PX)
     const { data } = pen.getImageData(0, 0, COPY_PX, COPY_PX)
     for (let at = 0; at < data.length; at += 4) {
       const [red = 0, green = 0, blue = 0, alpha = 0] = data.subarray(at, at + 4)
       const brightness = 0.2126 * red + 0.7152 * green + 0.0722 * blue
-      if (alpha < 250) clear++
-      if (brightness > 200) light += alpha
+      if (alpha < 250) {
+        clear++
+        edges += alpha
+        // Within its frame, a light area stands out on anything.
+        if (brightness > 200) light += alpha
+      }
       if (brightness < 90) dark += alpha
     }
   } catch {
@@ -41,5 +47,5 @@ function groundFor(img: HTMLImageElement): 'paper' | 'slate' | undefined {
   }
   if (clear < CLEAR_MIN * COPY_PX ** 2) return undefined
   // Light areas with dark words are no light drawing.
-  return dark < DARK_MAX * light ? 'slate' : 'paper'
+  return light > LIGHT_MIN * edges && dark < DARK_MAX * light ? 'slate' : 'paper'
 }
