@@ -9,6 +9,7 @@ const picture = 'image.png'
 test.each([
   ['cells of a spreadsheet', [picture], 'Rent\t1200\n', CELLS, 'words'],
   ['one cell that holds an address', [picture], 'https://example.com', '<td>https://example.com</td>', 'words'],
+  ['one that says what pictures are called', [picture], 'image\r\n', '<td>image</td>', 'words'],
   [
     'a paragraph of a word processor',
     [picture],

@@ -21,9 +21,8 @@ export function pastedFiles<Picked extends { name: string }>(transfer: Transfer<
   const text = transfer.text.replace(PICTURE_MARK, '').trim()
   const hasWords = html.replace(UNSEEN_HTML, '').trim() !== ''
   const isPicture = html ? /<img\b/i.test(html) && !hasWords : ADDRESS.test(text)
-  return !text || isPicture || text.split(/[\r\n]+/).every((line) => files.some((file) => isNamed(file, line)))
-    ? files
-    : []
+  const areNames = !hasWords && text.split(/[\r\n]+/).every((line) => files.some((file) => isNamed(file, line)))
+  return !text || isPicture || areNames ? files : []
 }
 
 /** By its name, with or without the ending, or by where it lies. */
