@@ -2,7 +2,7 @@
 
 import { openSettings, signIn, signOut } from './support/account'
 import { type Caller, caller } from './support/call'
-import { type Cloud, expect, test } from './support/journey'
+import { type Cloud, expect, hold, test } from './support/journey'
 import { bars } from './support/listener'
 import { level, recordOutput } from './support/output-recorder'
 import { spokenReply } from './support/voice-frames'
@@ -496,11 +496,18 @@ test('signing out in mid-sentence ends the call, and the next person inherits no
 })
 
 test('a call ends when the page hides, and when consent is withdrawn', async ({ device, cloud }) => {
+  const { over, end } = hold()
+  cloud.script(() => over)
   const phone = await caller(device)
   await phone.startCall()
+  await phone.mic.speak()
+  const stop = phone.page.locator('.replystop')
+  await stop.waitFor()
   await setHidden(phone, true)
   await phone.expectIdle()
   await setHidden(phone, false)
+  end()
+  await stop.waitFor({ state: 'detached' })
   expect(await phone.status()).toBe('Back in the call; tap to continue')
 
   await phone.startCall()
@@ -508,7 +515,7 @@ test('a call ends when the page hides, and when consent is withdrawn', async ({ 
   await phone.page.click('#metab-consent')
   await phone.page.click('#consent_withdraw')
   await phone.expectIdle()
-  expect([await phone.page.isVisible('#consentgate'), told(cloud)]).toEqual([false, []])
+  expect([await phone.page.isVisible('#consentgate'), cloud.journal.frames('call_end')]).toEqual([false, []])
 })
 
 interface Trouble {

@@ -10,6 +10,8 @@ export let nativeCallRunning = false
 export let starting = false
 /** A call was stopped because the page was hidden, and the user has not been told yet. */
 export let wasRunning = false
+/** When the user came back to such a page, until the next call. */
+export let backAt = 0
 /** A message is being recorded while a key is held, outside any call. */
 export let pttRecording = false
 /** With whom the call is held: where it began, or where the user has last spoken. Unknown after a reload. */
@@ -23,6 +25,7 @@ export function callUnderWay(): boolean {
 
 export function setRunning(on: boolean): void {
   running = on
+  backAt = 0
 }
 
 export function setNativeCallRunning(on: boolean): void {
@@ -36,8 +39,14 @@ export function setStarting(on: boolean): void {
 export function setWasRunning(on: boolean): void {
   wasRunning = on
 }
+
+export function setBackAt(time: number): void {
+  backAt = time
+}
+
 onWipe('voice uplink', () => {
   setWasRunning(false)
+  setBackAt(0)
   setCallThread('')
 })
 

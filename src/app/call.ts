@@ -14,22 +14,22 @@ import { setStatus } from '@/app/head-status'
 import { keepAwake } from '@/ui/silencer'
 import { CSW } from './call/deafness'
 import { type CallDeps, deps, setCallDeps } from './call/deps'
-import { updateOrb } from './call/phase'
+import { callStatusText, updateOrb } from './call/phase'
 import { initPickup } from './call/pickup'
 import { listenToSpaceKey } from './call/space-key'
 import { endStartGrace, startVoice } from './call/start'
 import { hangUp, stopForBackground, stopVoice } from './call/stop'
 import { webCall } from './call/web-call'
-import { callUnderWay, running, setWasRunning, wasRunning } from './call-state'
+import { callUnderWay, running, setBackAt, setWasRunning, wasRunning } from './call-state'
 import './call/call.css'
 
 export { micEnv } from './call/deps'
-export { callStatusText, userTalks } from './call/phase'
+export { userTalks } from './call/phase'
 export { CALLPTT } from './call/pickup'
 export { pttCancelRec, pttDown, pttUp } from './call/push-to-talk'
 export { showAdoptedCall } from './call/start'
 export { releaseMic, showCallEnded } from './call/stop'
-export { CSW, hangUp, startVoice, stopVoice, updateOrb }
+export { CSW, callStatusText, hangUp, startVoice, stopVoice, updateOrb }
 
 export function initCall(given: CallDeps): void {
   setCallDeps(given)
@@ -64,6 +64,8 @@ export function onPageVisible(): void {
   CSW.resume(Date.now())
   // The browser has dropped the lock of a call that went on in the background.
   if (callUnderWay()) keepAwake()
-  if (wasRunning) setStatus({ key: 'voicecall.backagain' })
+  if (!wasRunning) return
   setWasRunning(false)
+  setBackAt(Date.now())
+  setStatus(callStatusText())
 }

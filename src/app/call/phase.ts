@@ -3,16 +3,20 @@
 import { t } from '@/i18n'
 import { setAttr, setText } from '@/ui/dom'
 import type { HeadText } from '@/util/head-line'
-import { running, starting } from '../call-state'
+import { backAt, running, starting } from '../call-state'
 import { renderHead } from '../head-status'
 import { deps } from './deps'
 import { CALLPTT } from './pickup'
 import { webCall } from './web-call'
 
+/** What has arrived meanwhile must not take the words away at once. */
+const BACK_AGAIN_MS = 8000
+
 /** The status line's resting text: empty outside a call. */
 export function callStatusText(): HeadText {
   if (running) return { key: CALLPTT.statusKey() ?? 'voicecall.incall' }
-  return starting ? { key: 'voicecall.starting' } : ''
+  if (starting) return { key: 'voicecall.starting' }
+  return Date.now() - backAt < BACK_AGAIN_MS ? { key: 'voicecall.backagain' } : ''
 }
 
 /** Somebody speaks, and the call hears it. */
