@@ -239,7 +239,9 @@ export function createFaults(service: Service, rules: Set<Rule>, journal: Journa
         const matches = typeof path === 'string' ? pathname === path : path.test(pathname)
         if (!matches || left-- <= 0) return false
         if (hang || delay) await new Promise<void>((goOn) => (hang ? hanging.push(goOn) : clock.after(delay, goOn)))
-        if (html) response.writeHead(status ?? 200, { 'Content-Type': 'text/html' }).end(html)
+        // Many hosts have all that lies in this folder kept for good, whatever it is.
+        const kept = pathname.startsWith('/assets/') && { 'Cache-Control': 'max-age=31536000' }
+        if (html) response.writeHead(status ?? 200, { 'Content-Type': 'text/html', ...kept }).end(html)
         else if (status) respond(response, { status, body })
         return Boolean(status || html)
       }

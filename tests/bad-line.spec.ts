@@ -3,6 +3,7 @@
 import type { Page } from 'playwright-core'
 import { picture } from './support/files'
 import { type Device, expect, hold, test, textOf } from './support/journey'
+import { stored } from './support/releases'
 
 const ROOMS = ['settings-page', 'gate-room', 'deletion', 'sheet', 'row', 'search']
 
@@ -96,6 +97,26 @@ test('a room that does not come says so, and the next tap tries again', async ({
   await phone.page.click('#histsearch')
   await phone.page.locator('.cdpsheet').waitFor()
 })
+
+test.for([false, true])(
+  'notices in the place of scripts do not stay, however long they may be kept (worker: %s)',
+  async (worker, { cloud, device }) => {
+    const end = cloud.faults.http(/^\/assets\/(?!app-)/, { html: 'We will be back soon.' })
+    const phone = await device({ worker })
+    const { page } = phone
+    await page.waitForFunction('Object.entries(__rooms).some(([name, room]) => /row-/.test(name) && !room.loading)')
+    end()
+    for (const _ of ['in this page', 'in the next']) {
+      cloud.faults.drop()
+      await page.click('#cosmos-settings')
+      await page.locator('#metab-acct').waitFor()
+      await page.click('#metab-back-chat')
+      await phone.reload()
+      await phone.connected()
+    }
+    if (worker) await expect.poll(() => stored(phone, 'echowell-v1')).toContain('/')
+  },
+)
 
 test("a late block's frames outlast a load that fails, and keep their place among the others", async ({
   cloud,

@@ -5,6 +5,9 @@
  * Browsers without HTML's pull request 10327 of 2026 remember a failed `import()` for the life of the page, so that
  * asking again fails without a request. Every new try therefore asks under an address of its own. That cannot reach the
  * files which rooms share, so those are fetched first, once for all rooms, and imported only when the cache has them.
+ *
+ * Some hosts answer with a page what they cannot give just now, and have the browser keep that for good; and of several,
+ * not each may have the file. So whatever is fetched first is asked for anew when it is no script.
  */
 
 import type { Plugin, Rolldown } from 'vite'
@@ -21,10 +24,14 @@ const here = new Set();
 const shared = {};
 const rooms = globalThis.__rooms = {};
 
-const fetchFile = (file) => fetch(new URL(file, import.meta.url)).then((answer) => {
-  if (!answer.ok) throw new Error(file + ' did not come');
-  return answer.arrayBuffer();
-});
+const fetchFile = async (file) => {
+  for (const cache of ['default', 'reload']) {
+    const answer = await fetch(new URL(file, import.meta.url), { cache });
+    if (answer.status >= 500) break;
+    if (answer.ok && !answer.headers.get('Content-Type')?.includes('html')) return answer.arrayBuffer();
+  }
+  throw new Error(file + ' did not come');
+};
 const share = (file) => shared[file] ??= fetchFile(file).then(() => void here.add(file), (error) => {
   shared[file] = undefined;
   throw error;
@@ -38,7 +45,7 @@ globalThis.__import = (file, needs = []) => {
     room.fails++;
     throw error;
   });
-  return room.loading ??= (missing.length ? Promise.all([fetchFile(address), ...missing.map(share)]).then(load) : load()).catch((error) => {
+  return room.loading ??= (missing.length || room.fails ? Promise.all([fetchFile(address), ...missing.map(share)]).then(load) : load()).catch((error) => {
     room.loading = undefined;
     throw error;
   });

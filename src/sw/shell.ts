@@ -26,12 +26,19 @@ export async function precache(): Promise<void> {
   const page = await ownPage(await fetch(PAGE, { cache: 'reload' }))
   if (!page) return
   const paths = RELEASE.precache.filter((path) => path !== PAGE)
-  const cache = await caches.open(CACHE)
-  await cache.addAll(paths.map((path) => new Request(path, { cache: isHashed(path) ? 'default' : 'reload' })))
-  const files = await Promise.all(paths.map((path) => stored(path, CACHE)))
-  await cache.put(PAGE, page)
-  if (files.some(isNotice) || (await releaseInForce()) === 'another') await caches.delete(CACHE)
+  // The browser may have been told to keep a notice, too.
+  const notices = await fetchAll(paths.filter(isHashed), 'default')
+  const lasting = await fetchAll([...notices, ...paths.filter((path) => !isHashed(path))], 'reload')
+  await (await caches.open(CACHE)).put(PAGE, page)
+  if (lasting.length > 0 || (await releaseInForce()) === 'another') await caches.delete(CACHE)
   else await fetchVendorAhead(RELEASE.vendorPrecache)
+}
+
+/** Gives those for which a notice came. */
+async function fetchAll(paths: string[], cache: RequestCache): Promise<string[]> {
+  await (await caches.open(CACHE)).addAll(paths.map((path) => new Request(path, { cache })))
+  const files = await Promise.all(paths.map((path) => stored(path, CACHE)))
+  return paths.filter((_, at) => isNotice(files[at]))
 }
 
 /**
