@@ -8,7 +8,7 @@ import { uploadNamed } from '../cloud/files'
 import { openSettings, tracesOf } from './support/account'
 import { caller } from './support/call'
 import { endSession, file, pick, picture, watchAddresses } from './support/files'
-import { type Cloud, type Device, expect, stopClock, test } from './support/journey'
+import { type Cloud, type Device, expect, hold, stopClock, test, textOf } from './support/journey'
 import { busyThread, echo, press, queue } from './support/queue'
 
 const tray = ({ page }: Device) => page.locator('.attachcell').evaluateAll((all) => all.map((el) => el.ariaLabel))
@@ -58,8 +58,12 @@ test('photos go out with a line, to the thread in which they were picked', async
   await expect.poll(() => widthOf(desktop.page.getByAltText('b.png'))).toBe(1800)
 })
 
-test('a file that is dropped goes into the tray, and never takes the place of the app', async ({ desktop }) => {
+test('a file that is dropped goes into the tray, and never takes the place of the app', async ({ device }) => {
+  const desktop = await device({ size: 'desktop', path: null })
   const { page, context } = desktop
+  const code = hold()
+  await page.route(/\/assets\/attach-/, (route) => code.over.then(() => route.continue()))
+  await desktop.visit()
   const protocol = await context.newCDPSession(page)
   async function drop(name: string): Promise<void> {
     const files = [fileURLToPath(new URL(`support/${name}`, import.meta.url)), import.meta.dirname]
@@ -70,13 +74,17 @@ test('a file that is dropped goes into the tray, and never takes the place of th
   }
   await desktop.open('assistant')
   await drop('film.webm')
+  await textOf(desktop, '#toast').toBe('Loading…')
+  code.end()
   await expect.poll(() => tray(desktop)).toEqual(['film.webm'])
+  await drop('speech.wav')
+  await expect.poll(() => tray(desktop)).toEqual(['film.webm', 'speech.wav'])
   await page.click('#backtolist')
   await page.click('.tabnav-btn[data-tab="me"]')
   await drop('speech.wav')
   await page.click('.tabnav-btn[data-tab="chat"]')
   await desktop.open('assistant')
-  expect([await tray(desktop), context.pages()]).toEqual([['film.webm'], [page]])
+  expect([await tray(desktop), context.pages()]).toEqual([['film.webm', 'speech.wav'], [page]])
 })
 
 test('files go with the words that were held to talk, also when another chat is opened meanwhile', async ({

@@ -10,7 +10,7 @@ import { fitsOneMessage } from '@/util/kept-text'
 import { pastedFiles } from '@/util/pasted'
 import { asList, asRecord, asText, isRecord, messageOf } from '@/util/read'
 import type { ThreadId } from '@/wire/types'
-import { insertText, isEditing, isInSight } from './composer'
+import { filesIn, insertText, isEditing, isInSight } from './composer'
 import { setError } from './notify'
 import { MAX_N, stageFile, stageFor, textFile, tooBigForUpload, trayOf, UPLOAD_MAX_MB } from './staged'
 
@@ -96,11 +96,8 @@ function onDrag(event: DragEvent): void {
 }
 
 function readTransfer(transfer: DataTransfer): { files: readonly File[]; text: string } {
-  // A folder comes as a file that cannot be read.
-  const items = [...transfer.items].filter((item) => !item.webkitGetAsEntry()?.isDirectory)
   const text = transfer.getData('text/plain')
-  const files = items.flatMap((item) => item.getAsFile() ?? [])
-  return { files: pastedFiles({ text, html: transfer.getData('text/html'), files }), text }
+  return { files: pastedFiles({ text, html: transfer.getData('text/html'), files: filesIn(transfer) }), text }
 }
 
 function stagePicked({ attachments, tooLarge }: Record<string, unknown>, thread: ThreadId): void {

@@ -61,6 +61,11 @@ export function isInSight(el: HTMLElement): boolean {
   return el.offsetHeight > 0 && !el.closest('[inert]')
 }
 
+/** What is pasted or dropped, without folders: they come as files that cannot be read. */
+export function filesIn({ items }: DataTransfer): File[] {
+  return [...items].flatMap((item) => (item.webkitGetAsEntry()?.isDirectory ? [] : (item.getAsFile() ?? [])))
+}
+
 export function resetComposer(): void {
   forgetHeldWords()
   eraseField(field)

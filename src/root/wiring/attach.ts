@@ -33,7 +33,7 @@ import { root, slashByBrain } from '../state'
 
 export { openAttachmentPicker } from '@/ui/attach-pickers'
 export { slashMenuOpen, slashRefresh, slashRefresh as followDashboard } from '@/ui/composer-menus'
-export { callOffUpload, clearStaged, flushStaged, hasStaged } from '@/ui/staged'
+export { callOffUpload, clearStaged, flushStaged, hasStaged, stageFile } from '@/ui/staged'
 
 export let plusMenu: PlusMenu | undefined
 

@@ -4,7 +4,7 @@ import { blockIfNotLoggedIn, wsSendForCurrentIdentity } from '@/app/account'
 import { initReplyFrames } from '@/app/reply-frames'
 import { initNewSession, initTextSend } from '@/app/text-send'
 import { uplinkBrain } from '@/app/thread'
-import { isEditing } from '@/ui/composer'
+import { filesIn, isEditing, isInSight } from '@/ui/composer'
 import { byId } from '@/ui/dom'
 import { initReplyStop } from '@/ui/reply-stop'
 import { chatHidden } from '@/ui/tabnav'
@@ -48,6 +48,7 @@ export function wireSending(): void {
     hasStaged,
     flushStaged: async (words) => (await attach.load()).flushStaged(words),
   })
+  for (const type of ['paste', 'dragenter', 'dragover', 'drop'] as const) window.addEventListener(type, holdFiles)
   plusBtn.addEventListener('click', () => attach.use((block) => block.plusMenu?.toggle()))
   initNewSession({ newSessBtn: byId('newsession') })
   initReplyStop({
@@ -63,4 +64,15 @@ export function wireSending(): void {
     stopSound: stopPlayback,
     loginBlocked: blockIfNotLoggedIn,
   })
+}
+
+/** Files wait for the tray. Left to the browser, a pasted one is lost, and a dropped one takes the place of the app. */
+function holdFiles(event: ClipboardEvent | DragEvent): void {
+  const transfer = event instanceof DragEvent ? event.dataTransfer : event.clipboardData
+  if (attach.now || !transfer?.types.includes('Files')) return
+  // Copied cells are a picture, too.
+  if (event.type === 'paste' && transfer.getData('text/plain')) return
+  event.preventDefault()
+  const files = filesIn(transfer)
+  if (files.length > 0 && isInSight(footer.composeEl)) attach.use((block) => block.stageFile(...files))
 }
