@@ -63,9 +63,11 @@ test.for([
   ['a busy host', { status: 503 }],
   ['a host that was told to keep its 404', { status: 404, headers: { 'cache-control': 'max-age=31536000' } }],
   ['a notice in its place', { contentType: 'text/html', body: '<p>Back soon' }],
+  ['a proxy that takes half of it for the whole', { contentType: 'text/javascript', body: 'const half = {' }],
 ] as const)(
   'a first visit that lost its script to %s starts by itself, with the draft',
-  async ([_, loss], { device }) => {
+  async ([_, loss], { device, expectedErrors }) => {
+    expectedErrors.push(/Unexpected end of input/)
     const phone = await device({ path: null, input: 'voice' })
     const { page } = phone
     let losses = 0

@@ -45,6 +45,7 @@ export function watchFiles(): void {
 
 /** For the app's page. Its own line under the name takes the words' place. */
 export function watchStart(): void {
+  addEventListener('error', onError)
   setTimeout(() => {
     const line = document.getElementById('cosmos-home-state')
     if (isHere() || !line) return
@@ -61,6 +62,20 @@ function onFile(file: EventTarget | null, came: boolean): void {
     session.remove(STARTS_KEY)
   } else if (isApp) void startAgain()
   else if (!came && (file instanceof HTMLScriptElement || isSheet(file))) void askAgain(file)
+}
+
+/** Of an answer without a length, a browser takes the half that came before the line was cut for the whole. */
+async function onError({ filename }: ErrorEvent): Promise<void> {
+  const [came] = performance.getEntriesByName(filename)
+  if (isHere() || !(came instanceof PerformanceResourceTiming && came.initiatorType === 'script')) return
+  // It is not told of every answer.
+  if (came.decodedBodySize === 0) return
+  while (new Blob([await textAt(filename)]).size <= came.decodedBodySize) {
+    if (pauseMs === PAUSE_MAX_MS) return
+    await pause()
+  }
+  appCame = false
+  void startAgain()
 }
 
 /** An app that runs is left alone, whatever the browser has told of its script. */
@@ -96,10 +111,13 @@ async function askAgain(lost: Lost): Promise<void> {
   lost.replaceWith(next)
 }
 
-/** The host may have gone on to another release, whose page names another script. */
+/**
+ * The host may have gone on to another release, whose page names another script. Of several servers that take turns, the
+ * next may have it.
+ */
 async function canStart(): Promise<boolean> {
   const [, script] = APP_SCRIPT.exec(await textAt(location.pathname)) ?? []
-  return script !== undefined && isCode(await textAt(script))
+  return script !== undefined && (isCode(await textAt(script)) || isCode(await textAt(script)))
 }
 
 /** Some hosts answer with a page what they do not have. */
