@@ -15,7 +15,11 @@ export function namesCode(name = ''): boolean {
   return CODE_NAME.test(name)
 }
 
-/** Programs that go by the ending alone take source code for a film: TypeScript comes as "video/mp2t". */
+/**
+ * Programs that go by the ending alone take source code for a film: TypeScript comes as "video/mp2t". Where a
+ * spreadsheet is installed, Windows gives its type to plain lists.
+ */
 export function trueMime(name = '', mime = ''): string {
-  return /^(?:video|model)\//i.test(mime) && namesCode(name) ? 'text/plain' : mime
+  if (/^(?:video|model)\/|^application\/(?:x-)?typescript/i.test(mime) && namesCode(name)) return 'text/plain'
+  return /^application\/(?:vnd\.ms-)?excel/i.test(mime) && extOf(name) === 'csv' ? 'text/csv' : mime
 }
