@@ -127,11 +127,13 @@ function remember(url: string, html: string): void {
 }
 
 async function downloadSource(source: string, name: string): Promise<void> {
+  // Written as UTF-8, whatever the page says of itself.
+  const bytes = [/charset=["']?(?!["']|utf)/i.test(source) ? '\uFEFF' : '', source]
   const shell = inNativeShell() ? await import('./cosmos-save').catch(() => undefined) : undefined
   if (shell && (await shell.canShareMedia()))
-    return shell.shareFromMsg({ src: new Blob([source]), name, mime: 'text/html' })
+    return shell.shareFromMsg({ src: new Blob(bytes), name, mime: 'text/html' })
   // Under its own type, an engine that ignores `download` would show it as a page of the app's origin.
-  const href = URL.createObjectURL(new Blob([source], { type: 'application/octet-stream' }))
+  const href = URL.createObjectURL(new Blob(bytes, { type: 'application/octet-stream' }))
   downloads.add(href)
   h('a', { href, download: name, rel: 'noopener' }).click()
   setTimeout(() => releaseDownload(href), DOWNLOAD_KEPT_MS)
