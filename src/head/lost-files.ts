@@ -5,6 +5,7 @@
  */
 
 import { session } from '@/net/storage'
+import { asRecord } from '@/util/read'
 import { sleep } from '@/util/wait'
 
 const PAUSE_MS = 1000
@@ -45,7 +46,9 @@ export function watchFiles(): void {
 
 /** For the app's page. Its own line under the name takes the words' place. */
 export function watchStart(): void {
-  addEventListener('error', onError)
+  // Only once: where an engine counts wrongly what has come, a release that throws would start again for ever.
+  const { type } = asRecord(performance.getEntriesByType('navigation')[0])
+  if (type !== 'reload') addEventListener('error', onError)
   setTimeout(() => {
     const line = document.getElementById('cosmos-home-state')
     if (isHere() || !line) return
