@@ -195,21 +195,27 @@ test('Google’s token is taken only when the sign-in was started here', async (
   await signedInAs(phone, 'demo@uvra.test')
 })
 
-test('a page that lost its script and its style sheet has both a moment later', async ({ device }) => {
-  const { page, visit } = await device({ account: null, path: null })
-  const lost = new Set<string>()
-  await page.route(/\.(js|css)$/, async (route) => {
-    const url = route.request().url()
-    if (lost.has(url)) return route.continue()
-    lost.add(url)
-    await route.abort('connectionreset')
-  })
-  await visit('/login.html')
-  await page.locator('#f_email').waitFor()
-  await expect
-    .poll(() => page.locator('#submitBtn').evaluate((key) => getComputedStyle(key).borderTopWidth))
-    .toBe('0px')
-})
+test.for([false, true])(
+  'a page that lost its script and its style sheet has both a moment later (notices: %s)',
+  async (notices, { device, expectedErrors }) => {
+    expectedErrors.push(/Unexpected token/)
+    const { page, visit } = await device({ account: null, path: null })
+    const lost = new Set<string>()
+    await page.route(/\.(js|css)$/, async (route) => {
+      const url = route.request().url()
+      if (lost.has(url)) return route.continue()
+      lost.add(url)
+      await (notices
+        ? route.fulfill({ contentType: 'text/html', body: '<p>Back soon' })
+        : route.abort('connectionreset'))
+    })
+    await visit('/login.html')
+    await page.locator('#f_email').waitFor()
+    await expect
+      .poll(() => page.locator('#submitBtn').evaluate((key) => getComputedStyle(key).borderTopWidth))
+      .toBe('0px')
+  },
+)
 
 test('no destination leads off this origin', async ({ device }) => {
   const { page, visit } = await device({ account: null, path: null })

@@ -39,8 +39,14 @@ let typedAt = 0
 
 export function watchFiles(): void {
   addEventListener('error', ({ target }) => onFile(target, false), true)
+  addEventListener('error', ({ error, filename }) => {
+    // A notice in a script's place counts as come, though nothing of it has run. What runs can throw such errors, too.
+    if (document.readyState === 'complete') return
+    const file = [...document.scripts].find(({ src }) => src === filename)
+    if (error instanceof SyntaxError && file && file.type !== 'module') void askAgain(file)
+  })
   // A window hears nothing of the files that have come.
-  document.addEventListener('load', ({ target }) => onFile(target, true), true)
+  document.addEventListener('load', ({ target }) => onFile(target, !isEmptySheet(target)), true)
   addEventListener('input', () => (typedAt = Date.now()), true)
 }
 
@@ -88,6 +94,11 @@ function isHere(): boolean {
 
 function isSheet(file: EventTarget | null): file is HTMLLinkElement {
   return file instanceof HTMLLinkElement && file.rel === 'stylesheet'
+}
+
+/** So the browser takes a notice in its place. */
+function isEmptySheet(file: EventTarget | null): boolean {
+  return isSheet(file) && !file.sheet?.cssRules.length
 }
 
 async function startAgain(): Promise<void> {
