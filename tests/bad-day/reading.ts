@@ -50,8 +50,15 @@ export async function readPage(page: string, device: Device, flawsOf: (part: Rea
 
   async function read(place: string, look: () => Promise<Reading['threads']>, signs = HOLES): Promise<void> {
     const part = async () => ({ page, threads: await look(), marks: await marksOn(device, place, signs) })
-    const seen = await patiently(part, (seen) => isEmpty(flawsOf(seen)), patienceMs)
-    if (!isEmpty(flawsOf(seen))) patienceMs = AFTER_A_FLAW_MS
+    const isFlawless = (seen: Reading) => isEmpty(flawsOf(seen))
+    let seen = await part()
+    let had: number
+    // On a busy machine each older page takes its time.
+    do {
+      had = countOf(seen)
+      seen = await patiently(part, isFlawless, patienceMs)
+    } while (!isFlawless(seen) && countOf(seen) > had)
+    if (!isFlawless(seen)) patienceMs = AFTER_A_FLAW_MS
     Object.assign(whole.threads, seen.threads)
     whole.marks.push(...seen.marks)
   }
@@ -156,6 +163,10 @@ export async function tapRedMarks(device: Device, { threads }: Reading, onTap: (
       await tryPress(bubble.locator('.vsendfail-btn').first(), { timeout: PATIENCE_MS })
     }
   }
+}
+
+function countOf({ threads }: Reading): number {
+  return Object.values(threads).flat().length
 }
 
 function scrollUp({ page }: Device): Promise<void> {
