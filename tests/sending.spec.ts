@@ -1,6 +1,7 @@
 /** Saying something and getting an answer, and all that can be done while the answer is on its way. */
 
 import { file, pick } from './support/files'
+import { doubleClick } from './support/hand'
 import { type Device, expect, test } from './support/journey'
 import { busyThread, clearConversation, echo, fateOf, NEXT_TURN_MS, press, queue, TURN_MS } from './support/queue'
 
@@ -297,10 +298,7 @@ test('a double click on send does not stop the reply that it asked for', async (
   echo(cloud)
   await desktop.open('assistant')
   await desktop.composer.fill('wait')
-  await desktop.page.locator('#send').click()
-  await desktop.bubble('Working.').waitFor()
-  await desktop.page.mouse.down({ clickCount: 2 })
-  await desktop.page.mouse.up({ clickCount: 2 })
+  await doubleClick(desktop.page.locator('#send'), () => desktop.bubble('Working.').waitFor())
   await queue(desktop, 'next')
   expect(cloud.journal.frames('barge_in')).toEqual([])
 })

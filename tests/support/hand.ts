@@ -33,6 +33,25 @@ export async function handOn(page: Page) {
   return hand
 }
 
+/** A mouse's double click, with what is waited for between its halves. Their times are their own here, too. */
+export async function doubleClick(target: Locator, between: () => Promise<unknown>): Promise<void> {
+  await target.hover()
+  const protocol = await target.page().context().newCDPSession(target.page())
+  const { x = 0, y = 0, width = 0, height = 0 } = (await target.boundingBox()) ?? {}
+  const at = { x: x + width / 2, y: y + height / 2, button: 'left' } as const
+  const timestamp = Date.now() / 1000
+  for (const clickCount of [1, 2]) {
+    for (const type of ['mousePressed', 'mouseReleased'] as const)
+      await protocol.send('Input.dispatchMouseEvent', {
+        ...at,
+        type,
+        clickCount,
+        timestamp: timestamp + clickCount / 10,
+      })
+    if (clickCount === 1) await between()
+  }
+}
+
 /** Runs in the page. A finger that is driven has its taps counted, a real one has not. */
 function countNoTaps(): void {
   const { get } = Object.getOwnPropertyDescriptor(UIEvent.prototype, 'detail') ?? {}
