@@ -329,7 +329,7 @@ function namesOf({ cmid, kind, url, files = [] }: OutboxEntry): string[] {
 }
 
 function watchOtherTabs(): void {
-  for (const { tab } of ofOtherTabs()) if (tab) afterTab(tab, () => inherit(tab))
+  for (const { tab } of ofOtherTabs()) if (tab) afterTab(tab, inherit)
 }
 
 function inherit(tabId: string): void {

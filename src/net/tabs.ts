@@ -3,13 +3,15 @@
  * it ends. A page that is not served securely has no locks, and takes itself for the only tab.
  */
 
+import { attempt } from '@/util/attempt'
 import { randomHex } from '@/util/marks'
 
 const PREFIX = 'uvra-tab:'
 
 export const TAB_ID = randomHex()
 
-const awaited = new Set<string>()
+/** What follows the end of a tab, by its id. */
+const awaited = new Map<string, Set<(tabId: string) => void>>()
 
 export function joinTabs(): void {
   // A page that holds a lock cannot be kept for the Back key.
@@ -32,13 +34,18 @@ export async function otherTabs(): Promise<string[]> {
     .map((name) => name.slice(PREFIX.length))
 }
 
-/** Runs `inherit` once that tab has ended, and in one of the remaining tabs at a time. */
-export function afterTab(tabId: string, inherit: () => void): void {
-  if (awaited.has(tabId)) return
-  awaited.add(tabId)
+/** Runs `step` once that tab has ended, and in one of the remaining tabs at a time. Asked again, it still runs once. */
+export function afterTab(tabId: string, step: (tabId: string) => void): void {
+  const steps = awaited.get(tabId)
+  if (steps) {
+    steps.add(step)
+    return
+  }
+  const all = new Set([step])
+  awaited.set(tabId, all)
   void withLock(tabId, () => {
     awaited.delete(tabId)
-    inherit()
+    for (const each of all) attempt('tabs', () => each(tabId))
   })
 }
 
