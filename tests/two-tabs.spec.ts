@@ -17,11 +17,14 @@ test('without remember-me a second tab shares the session, and leaves the first 
 })
 
 test('a reply that one tab shows gets no dot in the other', async ({ cloud, device }) => {
-  // The first history of an empty device is no news.
+  // The first history of an empty device is no news, nor is what comes with it.
   cloud.say('assistant', 'Hello')
   const phone = await device()
   const other = await phone.newTab()
+  await other.open('assistant')
+  await other.bubble('Hello').waitFor()
   await other.connected()
+  await other.backToList()
   const dots = () => other.page.getByLabel('New reply').count()
   await phone.open('agent:nova')
   cloud.say('agent:nova', 'News')
