@@ -3,14 +3,42 @@
 import { h } from './dom'
 import { selectionIn } from './selection'
 
+/** Part of one of these keeps its form where it is pasted only within another one; part of what such a form holds is mere words. */
+const FORMS = 'table, thead, tbody, tr, ul, ol, pre'
+const HOLDERS = 'td, th, li'
+/** By which names other programs know what is a mere block in the log. */
+const NAMES = [
+  ['.md-h', 'h3'],
+  ['.md-p', 'p'],
+] as const
+
 export function copyAsWords(el: HTMLElement): void {
   el.addEventListener('copy', (event) => {
     const selected = selectionIn(el)
     if (!selected || !event.clipboardData || event.target instanceof HTMLTextAreaElement) return
-    const words = h('div', null, selected.cloneContents())
+    const words = h('div', null, withForm(selected, el))
     for (const key of words.querySelectorAll('.md-copy, .md-icopy')) key.remove()
-    event.clipboardData.setData('text/html', words.innerHTML)
+    for (const [block, name] of NAMES)
+      for (const el of words.querySelectorAll<HTMLElement>(block))
+        el.replaceWith(h(name, { dir: el.dir }, ...el.childNodes))
+    // Elsewhere a line break within a text is but a space.
+    const html = words.innerHTML.replace(/<pre.*?<\/pre>|\n/gs, (part) => (part === '\n' ? '<br>' : part))
+    event.clipboardData.setData('text/html', html)
     event.clipboardData.setData('text/plain', String(getSelection()))
     event.preventDefault()
   })
+}
+
+function withForm(selected: Range, within: HTMLElement): Node {
+  let words: Node = selected.cloneContents()
+  const { commonAncestorContainer: common } = selected
+  const isOneLine = !words.textContent?.includes('\n')
+  let el = common instanceof Element ? common : common.parentElement
+  for (; el && el !== within && !el.matches(HOLDERS); el = el.parentElement) {
+    if (!el.matches(FORMS) || (isOneLine && el.matches('pre'))) continue
+    const form = el.cloneNode()
+    form.appendChild(words)
+    words = form
+  }
+  return words
 }

@@ -118,14 +118,41 @@ test('the keyboard reaches any message and its actions, and comes back to it', a
   expect([document.querySelector('.cdpick'), document.activeElement]).toEqual([null, first])
 })
 
+const copied = (within: HTMLElement) => {
+  const clipboardData = new DataTransfer()
+  within.dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }))
+  return clipboardData
+}
+
 test('what is selected is copied as words, without our keys', () => {
   const message = textBubble('cc', 'Run `npm test`.\n\n```sh\nnpm ci\n```')
   getSelection()?.selectAllChildren(message)
-  const clipboardData = new DataTransfer()
-  message.dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }))
-  const html = clipboardData.getData('text/html')
+  const html = copied(message).getData('text/html')
   expect([html.includes('npm ci'), html.includes('button')]).toEqual([true, false])
-  expect(clipboardData.getData('text/plain')).toContain('Run npm test.')
+  expect(copied(message).getData('text/plain')).toContain('Run npm test.')
+})
+
+test.for([
+  ['a table', '| a | b |\n|---|---|\n| 1 | 2 |', 'table', 'TABLE THEAD TR TH TH TBODY TR TD TD'],
+  ['rows of a table', '| a | b |\n|---|---|\n| 1 | 2 |\n| 3 | 4 |', 'tbody', 'TABLE TBODY TR TD TD TR TD TD'],
+  ['a cell', '| a | b |\n|---|---|\n| 1 | 2 |', 'td span', ''],
+  ['lines of code', '```\nif x:\n  y()\n```', 'code', 'PRE'],
+  ['a line of code', '```\nnpm ci\n```', 'code', ''],
+  ['items of a list', '1. one\n2. two', 'ol', 'OL LI LI'],
+  ['an item', '1. one\n2. two', 'li', ''],
+  ['an answer', '# Title\nFirst.\n\nSecond.', '.bubble', 'H3 P P'],
+] as const)('where it is pasted, %s keeps its form', ([, markdown, selector, form]) => {
+  const message = textBubble('cc', markdown)
+  getSelection()?.selectAllChildren(log.querySelector(selector) ?? log)
+  const pasted = new DOMParser().parseFromString(copied(message).getData('text/html'), 'text/html').body
+  const names = Array.from(pasted.querySelectorAll(':not(span)'), ({ tagName }) => tagName)
+  expect(names.join(' ')).toBe(form)
+})
+
+test('the lines of what one wrote oneself stay lines where they are pasted', () => {
+  const message = textBubble('me', 'Dear Ann,\nyes.')
+  getSelection()?.selectAllChildren(message)
+  expect(copied(message).getData('text/html')).toBe('Dear Ann,<br>yes.')
 })
 
 test('an item takes the place it asks for', async () => {
