@@ -3,9 +3,9 @@
 import { openSettings, signIn, signOut } from './support/account'
 import { type Caller, caller } from './support/call'
 import { type Cloud, expect, hold, test } from './support/journey'
-import { bars } from './support/listener'
+import { bar, bars } from './support/listener'
 import { level, recordOutput } from './support/output-recorder'
-import { spokenReply } from './support/voice-frames'
+import { spokenReply, voiceFile } from './support/voice-frames'
 
 const SENTENCE_SEC = 2.4
 
@@ -358,6 +358,31 @@ test('the space key talks where it has nothing to type', async ({ device, cloud 
   await page.focus('#pttbar')
   await talk(() => page.keyboard.up('Enter'), 'Enter')
   expect(await desktop.label()).toBe('● End call (in call)')
+})
+
+test('the space key talks over an old message that was clicked, and stops nothing that is at work', async ({
+  device,
+  cloud,
+}) => {
+  const { over, end } = hold()
+  cloud.script(() => over)
+  cloud.say('assistant', { kind: 'voice', text: 'Old.', urls: [voiceFile(cloud, level(0.3, 100_000))] })
+  const desktop = await caller(device, { size: 'desktop' })
+  const ear = await recordOutput(desktop)
+  await desktop.page.click('#vtoggle')
+  await desktop.say('Tidy up')
+  await cloud.until('reply_start')
+  await bar(desktop, 'Old.').click()
+  await expect.poll(ear.sounding).toBe(true)
+
+  await desktop.page.keyboard.down('Space')
+  await expect.poll(desktop.mic.open).toBe(1)
+  await desktop.mic.speak()
+  expect(await ear.sounding()).toBe(false)
+  await desktop.page.keyboard.up('Space')
+  await cloud.until('stt')
+  expect(told(cloud)).toEqual(['audio_start', 'audio_end'])
+  end()
 })
 
 test('a key that the keyboard has reached keeps its Space, and an Enter held too long presses nothing more', async ({

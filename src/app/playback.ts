@@ -31,6 +31,7 @@ export {
   interruptLiveSpeech,
   leaveChatStop,
   quiesceWebAudioForNative,
+  replySounds,
   stopPlayback,
   voiceIsOver,
   voiceUnderWay,

@@ -7,7 +7,7 @@ import { hasStaged, markStagedRiding } from '@/ui/staged'
 import { FRAME } from '@/wire/frames'
 import { nativeCallRunning, running, setCallThread, voiceStartGeneration } from '../call-state'
 import { setStatus, showPhase, showThreadStatus } from '../head-status'
-import { aiIsSpeaking, giveUserTheFloor, stopPlayback } from '../playback'
+import { giveUserTheFloor, replySounds, stopPlayback } from '../playback'
 import { trayStayedHint } from '../voice-ride'
 import { pushVoiceInput } from '../voice-uplink'
 import { deps } from './deps'
@@ -39,9 +39,9 @@ export function initPickup(): void {
   })
 }
 
-/** Pressing a key to talk silences the assistant. The cloud hears of an interruption only when there was sound. */
+/** Pressing a key to talk silences the assistant. The cloud hears of it only when there was a reply to interrupt. */
 export function interruptForHold(): void {
-  const audible = aiIsSpeaking()
+  const audible = replySounds()
   if (audible) wsSend({ type: FRAME.BARGE_IN, why: 'speech', brain: uplinkBrain() })
   stopPlayback('ptt_press', audible)
   giveUserTheFloor()

@@ -16,7 +16,8 @@ let reached: Element | undefined
 export function listenToSpaceKey(): void {
   Object.assign(window, { __spaceTalk: { isTextEntry, spaceIntent } })
   document.addEventListener('focusin', noteReached)
-  document.addEventListener('keydown', onKeyDown)
+  // Before whatever was clicked last takes it for its own, such as a voice message.
+  document.addEventListener('keydown', onKeyDown, { capture: true })
   document.addEventListener('keyup', (key) => isTalkKey(key) && letGo())
   // The key's way up would go to another window.
   addEventListener('blur', letGo)
@@ -27,6 +28,7 @@ function onKeyDown(key: KeyboardEvent): void {
   const focused = document.activeElement
   if (spaceIntent(focused, deps.ta) === 'type' || (focused && focused === reached)) return
   key.preventDefault()
+  key.stopPropagation()
   if (key.repeat || talking || pttRecording) return
   if (CALLPTT.isPtt()) talking = CALLPTT.press()
   else if (!callUnderWay()) {

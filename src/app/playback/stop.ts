@@ -57,9 +57,14 @@ export function giveUserTheFloor(): void {
   void player.replay(recEnds)
 }
 
-/** The user has begun to speak. The cloud is told only when there was a voice to talk over. */
+/** An old message that is played again is none: whoever talks over it does not mean what is at work now. */
+export function replySounds(): boolean {
+  return allLives().some(({ sources }) => sources.size > 0)
+}
+
+/** The user has begun to speak. The cloud is told only when there was a reply to talk over. */
 export function interruptLiveSpeech(): void {
-  const speaking = aiIsSpeaking()
+  const speaking = replySounds()
   noteInterrupted(allLives().flatMap((reply) => (hasMoreToSay(reply) ? reply.turn : [])))
   stopPlayback('vad_speech_start', true)
   for (const reply of allLives()) if (speechInterrupted(reply.turn)) dropPieces(reply)

@@ -36,8 +36,6 @@ export function unfoldFor(bubble: Element | undefined, ahead: Ahead): void {
 export function pressByKey(key: KeyboardEvent): void {
   if (key.target !== key.currentTarget || (key.key !== 'Enter' && key.key !== ' ')) return
   key.preventDefault()
-  // Elsewhere the space key is for talking.
-  key.stopPropagation()
   if (!key.repeat && key.target instanceof HTMLElement) key.target.click()
 }
 
