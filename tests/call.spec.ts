@@ -105,8 +105,10 @@ test('a muted microphone cuts off no answer, however long, and hears the next se
   await phone.mic.mute()
   await expect.poll(ear.heard).toEqual([[0.3, 6000]])
   expect(await phone.label()).toBe('● End call (in call)')
+  await expect.poll(phone.status).toBe('In call · microphone muted')
 
   await phone.mic.mute(false)
+  await expect.poll(phone.status).toBe('In call · just speak')
   await phone.mic.speak()
   await cloud.until('stt')
 })

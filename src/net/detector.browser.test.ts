@@ -21,7 +21,7 @@ async function listen(more: Partial<DetectorOptions> = {}) {
   const buffer = await room.decodeAudioData(await (await fetch(speechUrl)).arrayBuffer())
   const tracks: MediaStreamTrack[] = []
   const events: string[] = []
-  const heard = { frames: 0, refused: false }
+  const heard = { frames: 0, refused: false, muted: false }
   const { context } = wakeEar()
   const detector = createDetector({
     async getStream() {
@@ -35,6 +35,9 @@ async function listen(more: Partial<DetectorOptions> = {}) {
     onSpeechStart: () => events.push('start'),
     onVADMisfire: () => events.push('misfire'),
     onSpeechEnd: () => events.push('end'),
+    onMute(muted) {
+      heard.muted = muted
+    },
     onBroken: (why) => events.push(`broken ${why}`),
     ...more,
   })
@@ -61,7 +64,7 @@ async function startInVain(): Promise<void> {
       throw new Error('refused')
     },
     ...{ onFrameProcessed: nothing, onSpeechStart: nothing, onVADMisfire: nothing, onSpeechEnd: nothing },
-    onBroken: nothing,
+    ...{ onMute: nothing, onBroken: nothing },
   })
   await expect(detector.start()).rejects.toThrow('refused')
   detector.destroy()
@@ -142,7 +145,7 @@ test('a muted microphone is kept for as long as the clock runs', async () => {
   const before = heard.frames
   await expect.poll(() => heard.frames).toBeGreaterThan(before)
   await vi.advanceTimersByTimeAsync(10_000)
-  expect(events).toEqual([])
+  expect([events, heard.muted]).toEqual([[], true])
 
   // As during a phone call.
   Object.defineProperty(context, 'currentTime', { value: 1 })

@@ -20,6 +20,8 @@ export interface DetectorOptions {
   /** The segment held too little speech. */
   onVADMisfire(): void
   onSpeechEnd(): unknown
+  /** By its own key or by the system's. Told of each microphone, and at every change. */
+  onMute(muted: boolean): void
   /** It hears no more, and has destroyed itself. */
   onBroken(why: 'context' | 'worker' | 'track', error?: unknown): void
 }
@@ -115,6 +117,9 @@ export function createDetector(options: DetectorOptions): Detector {
         if (track.muted && context.currentTime === mutedAt && !ended.aborted) breakDown('context')
       }
       track.addEventListener('mute', () => void checkClock(), { signal: ended })
+      const tellMute = () => options.onMute(track.muted)
+      for (const change of ['mute', 'unmute']) track.addEventListener(change, tellMute, { signal: ended })
+      tellMute()
     }
   }
 

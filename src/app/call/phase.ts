@@ -14,7 +14,7 @@ const BACK_AGAIN_MS = 8000
 
 /** The status line's resting text: empty outside a call. */
 export function callStatusText(): HeadText {
-  if (running) return { key: CALLPTT.statusKey() ?? 'voicecall.incall' }
+  if (running) return { key: CALLPTT.statusKey() ?? (webCall?.isMuted() ? 'voicecall.muted' : 'voicecall.incall') }
   if (starting) return { key: 'voicecall.starting' }
   return Date.now() - backAt < BACK_AGAIN_MS ? { key: 'voicecall.backagain' } : ''
 }

@@ -29,6 +29,7 @@ export interface WebCall {
   listen(): Promise<void>
   /** Somebody is in the middle of a sentence. */
   hearsSpeech(): boolean
+  isMuted(): boolean
   setMic(on: boolean): void
   /** Hold-to-talk takes over. An upload left open would keep every later message waiting. */
   leaveContinuous(): void
@@ -50,6 +51,7 @@ export function openWebCall(generation: number): WebCall {
   const capture = captureInto(group, generation, () => current() && !CALLPTT.isPtt())
   const probe = createDeafProbe()
   let closed = false
+  let muted = false
   let noteGranted = () => {}
   const granted = new Promise<void>((resolve) => {
     noteGranted = resolve
@@ -71,6 +73,10 @@ export function openWebCall(generation: number): WebCall {
     onSpeechStart() {
       capture.onSpeechStart()
       probe.cancel()
+    },
+    onMute(on) {
+      muted = on
+      renderHead()
     },
     onBroken: (_, error) => loseMic(error),
   })
@@ -118,7 +124,7 @@ export function openWebCall(generation: number): WebCall {
     probe.cancel()
     detector.destroy()
   }
-  webCall = { listen, hearsSpeech: capture.streaming, setMic, leaveContinuous, followThread }
+  webCall = { listen, hearsSpeech: capture.streaming, isMuted: () => muted, setMic, leaveContinuous, followThread }
   return webCall
 }
 

@@ -210,6 +210,14 @@ export default {
     es: 'En llamada · habla sin más',
     ar: 'في مكالمة · تحدّث مباشرة',
   },
+  'voicecall.muted': {
+    zh: '通话中 · 麦克风已静音',
+    en: 'In call · microphone muted',
+    ko: '통화 중 · 마이크 음소거됨',
+    ru: 'Идёт звонок · микрофон выключен',
+    es: 'En llamada · micrófono silenciado',
+    ar: 'في مكالمة · الميكروفون مكتوم',
+  },
   'voicecall.listening': {
     zh: '在听…',
     en: 'Listening…',
