@@ -65,6 +65,8 @@ test('words for an agent that has gone stay in the field', async ({ phone, cloud
   await phone.composer.fill('Count the books')
   cloud.change((account) => account.computers.pop())
   await textOf(phone, '#brainname').toBe('computer')
+  await phone.backToList()
+  expect(await recipient(phone)).toBe('Message Juno · books')
   await phone.context.addInitScript(answerLate)
   await phone.reload()
   await phone.row(ATLAS).waitFor()

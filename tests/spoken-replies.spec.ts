@@ -261,6 +261,12 @@ test('the header says that it speaks only while there is something to hear, unti
 
   await bar(phone, 'And on.').click()
   await expect.poll(says).toEqual(["It's speaking…", 1])
+
+  await phone.open('agent:juno')
+  await phone.open('assistant')
+  expect(await says()).toEqual(['', 0])
+  second.say('And still on.', ENDLESS)
+  await expect.poll(says).toEqual(["It's speaking…", 1])
 })
 
 test('in a suspended context a reply stays unheard and holds nobody up; a tap goes on with it', async ({

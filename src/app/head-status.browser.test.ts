@@ -28,7 +28,7 @@ beforeEach(() => {
     agentStatusOf: () => undefined,
     callStatusText: () => '',
     userTalks: () => false,
-    voiceIsOver: () => false,
+    voiceGoesOn: () => true,
     onActivity() {},
     onConnChange() {},
   })

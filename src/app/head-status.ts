@@ -34,8 +34,8 @@ export interface HeadStatusDeps {
   userTalks(): boolean
   /** The resting text: empty outside a call. */
   callStatusText(): HeadText
-  /** A voice was heard since then, and has fallen silent. */
-  voiceIsOver(since: number): boolean
+  /** Whether anything that was said since then sounds, or will by itself. */
+  voiceGoesOn(since: number): boolean
   /** What the assistant is doing may have changed. */
   onActivity(): void
   /** What `connLine` says may have changed. */
@@ -126,9 +126,10 @@ export function showThreadStatus(): void {
 }
 
 /** The first text or sound of a reply. Without an open turn nothing would ever take the words back, so none are said. */
-export function beginSpeak(thread: ThreadId): void {
+export function beginSpeak(thread: ThreadId, aloud = false): void {
   const reply = deps.books.replyMeta[thread]
   if (reply) reply.lastAt = Date.now()
+  if (reply && aloud) reply.aloud = true
   if (!reply || reply.spoke) return
   Object.assign(reply, { spoke: true, activity: '', reading: false })
   if (thread === 'assistant') endThinking()
@@ -146,7 +147,7 @@ function workOut(): HeadLine {
   const atWork = agent?.busy ? agent.activity || (reply ? '' : phaseLine('speaking').text) : ''
   return headSays({
     talking: deps.userTalks(),
-    speaking: reply?.spoke === true && !deps.voiceIsOver(reply.startedAt),
+    speaking: reply?.spoke === true && (!reply.aloud || deps.voiceGoesOn(reply.startedAt)),
     thinking: activeBrain === 'assistant' ? isThinking() : reply?.spoke === false,
     reading: reply?.reading === true,
     doing: atWork || (reply?.activity ?? ''),

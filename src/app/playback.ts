@@ -33,7 +33,7 @@ export {
   quiesceWebAudioForNative,
   replySounds,
   stopPlayback,
-  voiceIsOver,
+  voiceGoesOn,
   voiceUnderWay,
 } from './playback/stop'
 

@@ -43,7 +43,7 @@ beforeEach(() => {
     agentStatusOf: () => undefined,
     callStatusText: () => '',
     userTalks: () => false,
-    voiceIsOver: () => false,
+    voiceGoesOn: () => true,
     onActivity: nothing,
     onConnChange: nothing,
   })

@@ -20,6 +20,8 @@ export interface ReplyMeta {
   lastAt: number
   /** The turn's first text or sound has arrived. */
   spoke: boolean
+  /** Some of it came as a voice. */
+  aloud?: boolean
 }
 
 export interface ReplyBooks {

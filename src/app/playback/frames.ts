@@ -157,7 +157,7 @@ function bindRid(reply: LiveReply, frame: { rid?: string }): void {
 function noteSpeech(frame: { brain?: ThreadId; text?: string }): ThreadId {
   const thread = frame.brain || activeBrain
   deps.liveSayReply(thread, frame)
-  beginSpeak(thread)
+  beginSpeak(thread, true)
   return thread
 }
 

@@ -89,10 +89,9 @@ export function voiceUnderWay(): boolean {
   return aiIsSpeaking() || !!logEl.querySelector('.voice[aria-busy]')
 }
 
-/** A voice has begun since then, and nothing is left that would sound by itself. */
-export function voiceIsOver(since: number): boolean {
-  const replies = allLives().filter(({ startedAt }) => startedAt >= since)
-  return replies.length > 0 && !replies.some(goesOn)
+/** Whether anything that was said since then sounds, or will by itself. */
+export function voiceGoesOn(since: number): boolean {
+  return allLives().some((reply) => reply.startedAt >= since && goesOn(reply))
 }
 
 function goesOn(reply: LiveReply): boolean {

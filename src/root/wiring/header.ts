@@ -32,7 +32,7 @@ export function wireHeader(): void {
     books: replyBooks,
     agentStatusOf: (thread) => agentStatusMap[agentIdOf(thread)],
     userTalks: () => call.now?.userTalks() ?? false,
-    voiceIsOver: (since) => playback.now?.voiceIsOver(since) ?? false,
+    voiceGoesOn: (since) => playback.now?.voiceGoesOn(since) ?? true,
     callStatusText: () => call.now?.callStatusText() ?? '',
     onActivity: watchStatus,
     onConnChange: showLineElsewhere,

@@ -27,7 +27,7 @@ export {
   playerBusy,
   playUnreadChain,
   stopPlayback,
-  voiceIsOver,
+  voiceGoesOn,
 } from '@/app/playback'
 // Noted for each person as they come, also where no reply has been spoken yet.
 export { arrivedAt as followDashboard } from '@/net/voice-meta'
