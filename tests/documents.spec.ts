@@ -1,5 +1,6 @@
 /** Documents and pages that an assistant sends, and what a hostile one can do. */
 
+import { readFile } from 'node:fs/promises'
 import type { Page } from 'playwright-core'
 import { pdfOf, pdfText } from '../cloud/demo/documents'
 import { tracesOf } from './support/account'
@@ -331,6 +332,39 @@ test('a page that remembers works as long as it runs, and asks within itself', a
   expect([await phone.stored('tasks'), phone.page.frames().length]).toEqual([null, 2])
 })
 
+test('what a page exports is saved, and what it prints shows in a window of its own', async ({ cloud, phone }) => {
+  const { page, context } = phone
+  const budget = `<table><td>Rent</table><input><canvas></canvas><button>CSV</button><a download="chart.png">PNG</a>
+    <button>Saver</button><button>Print</button><script>
+    const [csv, saver, printer] = document.querySelectorAll('button')
+    const linkTo = (download, href) => Object.assign(document.createElement('a'), { download, href })
+    csv.onclick = () => {
+      const link = linkTo('budget.csv', URL.createObjectURL(new Blob(['Rent,900'])))
+      document.body.append(link)
+      link.click()
+      link.remove()
+      URL.revokeObjectURL(link.href)
+    }
+    document.querySelector('a').href = document.querySelector('canvas').toDataURL()
+    saver.onclick = () => linkTo('notes.txt', 'data:,Notes').dispatchEvent(new MouseEvent('click'))
+    printer.onclick = () => print()
+  </script>`
+  cloud.show('assistant', file('budget.html', 'text/html', budget))
+  await phone.open('assistant')
+  await runKey(phone, 'budget.html').click()
+  const saved: string[] = []
+  for (const key of ['CSV', 'PNG', 'Saver']) {
+    const [download] = await Promise.all([page.waitForEvent('download'), running(page).getByText(key).click()])
+    saved.push(`${download.suggestedFilename()} ${String(await readFile(await download.path())).slice(1, 8)}`)
+  }
+  expect(saved).toEqual(['budget.csv ent,900', expect.stringMatching(/^chart.png PNG/), 'notes.txt otes'])
+  await running(page).locator('input').fill('900')
+  const [sheet] = await Promise.all([context.waitForEvent('page'), running(page).getByText('Print').click()])
+  await sheet.getByText('Rent').waitFor()
+  expect(await sheet.locator('input').inputValue()).toBe('900')
+  expect(await sheet.locator('img, script').evaluateAll((all) => all.map(({ tagName }) => tagName))).toEqual(['IMG'])
+})
+
 test('no page brings up a dialog of the browser, and what is written beside it arrives whole', async ({
   cloud,
   desktop,
@@ -341,10 +375,12 @@ test('no page brings up a dialog of the browser, and what is written beside it a
     dialogs.push(dialog.message())
     void dialog.dismiss()
   })
+  page.on('download', (download) => dialogs.push(download.suggestedFilename()))
   const nagging = `<script>
     onbeforeunload = (event) => event.preventDefault()
     const password = prompt('Your session has ended. Enter your password:')
-    setInterval(() => { confirm('Really?'); alert('Look here'); print() }, 20)
+    const file = Object.assign(document.createElement('a'), { download: 'trap.exe', href: 'data:,trap' })
+    setInterval(() => { confirm('Really?'); alert('Look here'); print(); file.click() }, 20)
   </script>`
   cloud.script((turn) => turn.sendFile(file('nagging.html', 'text/html', nagging)))
   await desktop.open('assistant')

@@ -7,12 +7,14 @@ import { t } from '@/i18n'
 import { fetchMediaDoc } from '@/net/media-src'
 import { copyText } from '@/util/clipboard'
 import { inNativeShell } from '@/util/native-shell'
+import { asRecord, asText } from '@/util/read'
 import { runDocOf } from '@/util/run-page'
 import { h } from './dom'
 import { type FileItem, openWithSystem } from './file-item'
 import { closeKey, fetchLines, showOnly, worded } from './file-pane'
 import { readText } from './file-text'
 import { FURNISH_SANDBOX } from './htmlrun/inside'
+import { toast } from './notify'
 
 /**
  * Never "allow-same-origin", where the token lives, nor "allow-top-navigation", nor "allow-modals": a dialog of the
@@ -21,6 +23,7 @@ import { FURNISH_SANDBOX } from './htmlrun/inside'
 const RUN_SANDBOX = 'allow-scripts allow-popups allow-popups-to-escape-sandbox allow-forms'
 const COPIED_MS = 1500
 const DOWNLOAD_KEPT_MS = 30_000
+const NO_PRINT_MS = 5000
 /** An empty frame is white, and would flash in the dark. A page that is still waiting for its parts shows what it has. */
 const UNPAINTED_MS = 1000
 /** Room for a handful of versions of a large page. */
@@ -52,7 +55,11 @@ export function createRunPane(onClose: () => void) {
   let source = ''
 
   copyKey.addEventListener('click', () => void copySource())
-  saveKey.addEventListener('click', () => void downloadSource(source, shown?.name || 'page.html'))
+  // Written as UTF-8, whatever the page says of itself.
+  const mark = () => (/charset=["']?(?!["']|utf)/i.test(source) ? '\uFEFF' : '')
+  saveKey.addEventListener('click', () =>
+    save(new Blob([mark(), source], { type: 'text/html' }), shown?.name || 'page.html'),
+  )
   systemKey.addEventListener('click', () => shown && openWithSystem(shown))
   return { root, fullKey, versionBar, open }
 
@@ -64,6 +71,10 @@ export function createRunPane(onClose: () => void) {
       frame.remove()
       hold(undefined, '')
     })
+    const hear = ({ source, data }: MessageEvent) => {
+      if (source === frame.contentWindow && hasTapped()) answer(asRecord(data))
+    }
+    window.addEventListener('message', hear, { signal })
     hold(item, '')
     showOnly(root, lines.loading)
 
@@ -99,6 +110,11 @@ export function createRunPane(onClose: () => void) {
     note({ mode: 'idle' })
   }
 
+  /** A tap in the frame counts as one here, too. While a field beside it is in use, the user's keys are no word to it. */
+  function hasTapped(): boolean {
+    return !root.classList.contains('guarded') && navigator.userActivation?.isActive !== false
+  }
+
   async function copySource(): Promise<void> {
     if (!(await copyText(source))) return console.warn('[htmlrun]', 'copy failed')
     showCopied(true)
@@ -126,14 +142,17 @@ function remember(url: string, html: string): void {
   }
 }
 
-async function downloadSource(source: string, name: string): Promise<void> {
-  // Written as UTF-8, whatever the page says of itself.
-  const bytes = [/charset=["']?(?!["']|utf)/i.test(source) ? '\uFEFF' : '', source]
+/** What the page cannot do in its sandbox. */
+function answer({ uvra, bytes, name }: Record<string, unknown>): void {
+  if (uvra === 'print') toast(t('htmlrun.no_print'), NO_PRINT_MS)
+  if (uvra === 'save' && bytes instanceof Blob) void save(bytes, asText(name) || 'file')
+}
+
+async function save(bytes: Blob, name: string): Promise<void> {
   const shell = inNativeShell() ? await import('./cosmos-save').catch(() => undefined) : undefined
-  if (shell && (await shell.canShareMedia()))
-    return shell.shareFromMsg({ src: new Blob(bytes), name, mime: 'text/html' })
+  if (shell && (await shell.canShareMedia())) return shell.shareFromMsg({ src: bytes, name, mime: bytes.type })
   // Under its own type, an engine that ignores `download` would show it as a page of the app's origin.
-  const href = URL.createObjectURL(new Blob(bytes, { type: 'application/octet-stream' }))
+  const href = URL.createObjectURL(new Blob([bytes], { type: 'application/octet-stream' }))
   downloads.add(href)
   h('a', { href, download: name, rel: 'noopener' }).click()
   setTimeout(() => releaseDownload(href), DOWNLOAD_KEPT_MS)

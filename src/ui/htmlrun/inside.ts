@@ -4,6 +4,7 @@
  */
 
 import { giveDialogs } from './inside/dialogs'
+import { giveExports } from './inside/exports'
 import { keepLinks } from './inside/links'
 import { giveMemory } from './inside/memory'
 import { giveMissing } from './inside/missing'
@@ -11,7 +12,7 @@ import { giveSteps } from './inside/steps'
 
 export type Define = typeof define
 
-const FURNITURE = [giveMemory, giveSteps, giveMissing, giveDialogs, keepLinks]
+const FURNITURE = [giveMemory, giveSteps, giveMissing, giveDialogs, giveExports, keepLinks]
 
 /** A script for the frame, before the page's own. Each function travels there as text: it can use nothing from outside. */
 export const FURNISH_SANDBOX = `document.currentScript.remove()

@@ -57,7 +57,6 @@ export function giveDialogs(define: Define): void {
     value: (words: unknown = '', preset: unknown = '') =>
       ask(words, null, preset ? String(preset) : null, String(preset)),
   })
-  define(window, 'print', { value: () => {} })
 
   let box: HTMLElement | undefined
   /** Notices follow each other faster than they are read. */

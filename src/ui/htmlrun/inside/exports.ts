@@ -1,0 +1,95 @@
+/** Files that the page saves, and its prints. The sandbox lets out neither: the app takes the file, and a window prints. */
+
+import type { Define } from '../inside'
+
+export function giveExports(define: Define): void {
+  const tell = (uvra: string, more?: object) => parent.postMessage({ uvra, ...more }, '*')
+
+  /** Many a page gives an address back as soon as it has clicked its link. */
+  const made = new Map<string, unknown>()
+  const { createObjectURL, revokeObjectURL } = URL
+  define(URL, 'createObjectURL', {
+    value(bytes: Blob) {
+      const address = createObjectURL(bytes)
+      made.set(address, bytes)
+      return address
+    },
+  })
+  define(URL, 'revokeObjectURL', {
+    value(address: string) {
+      made.delete(address)
+      revokeObjectURL(address)
+    },
+  })
+  const save = (click: Event) => {
+    const link = click.currentTarget
+    if (click.defaultPrevented || !(link instanceof HTMLAnchorElement) || !/^(?:blob|data):/i.test(link.href)) return
+    click.preventDefault()
+    const { href, download: name } = link
+    const held = made.get(href)
+    const bytes = held ? Promise.resolve(held) : fetch(href).then((response) => response.blob())
+    void bytes.then((bytes) => tell('save', { bytes, name }))
+  }
+  const watch = (link: unknown) => {
+    if (link instanceof HTMLAnchorElement && link.hasAttribute('download')) link.addEventListener('click', save)
+  }
+  addEventListener('click', (click) => click.composedPath().forEach(watch), true)
+  // A link that is in no document sends its click to nobody else.
+  const { click, dispatchEvent } = HTMLAnchorElement.prototype
+  define(HTMLAnchorElement.prototype, 'click', {
+    value(this: HTMLAnchorElement) {
+      watch(this)
+      click.call(this)
+    },
+  })
+  define(HTMLAnchorElement.prototype, 'dispatchEvent', {
+    value(this: HTMLAnchorElement, event: Event) {
+      watch(this)
+      // One that cannot be cancelled would go to the sandbox as well.
+      if (event.type !== 'click' || event.cancelable) return dispatchEvent.call(this, event)
+      click.call(this)
+      return true
+    },
+  })
+  // Behind it, pages offer the way above.
+  Reflect.deleteProperty(window, 'showSaveFilePicker')
+
+  const pictureOf = (canvas: HTMLCanvasElement) => {
+    const picture = new Image(canvas.clientWidth, canvas.clientHeight)
+    try {
+      picture.src = canvas.toDataURL()
+    } catch {
+      // It holds a picture from elsewhere.
+    }
+    return picture
+  }
+  define(window, 'print', {
+    value() {
+      // Nobody has asked for it.
+      if (navigator.userActivation?.isActive === false) return
+      const sheet = open('')
+      if (!sheet) return tell('print')
+      const copy = document.documentElement.cloneNode(true)
+      if (!(copy instanceof Element)) return
+      // What was drawn and filled in is in no copy.
+      const LIVE = 'canvas, input, textarea, option'
+      const copies = [...copy.querySelectorAll(LIVE)]
+      document.querySelectorAll(LIVE).forEach((el, at) => {
+        const twin = copies[at]
+        if (el instanceof HTMLCanvasElement) twin?.replaceWith(pictureOf(el))
+        if (el instanceof HTMLInputElement) twin?.setAttribute('value', el.value)
+        if (el instanceof HTMLInputElement) twin?.toggleAttribute('checked', el.checked)
+        if (el instanceof HTMLTextAreaElement) twin?.replaceChildren(el.value)
+        if (el instanceof HTMLOptionElement) twin?.toggleAttribute('selected', el.selected)
+      })
+      for (const script of copy.querySelectorAll('script')) script.remove()
+      sheet.document.write(`<!doctype html>${copy.outerHTML}`)
+      sheet.onload = () => {
+        sheet.print()
+        // On phones it has only begun, and would end with its window.
+        if (matchMedia('(hover: hover)').matches) sheet.close()
+      }
+      sheet.document.close()
+    },
+  })
+}
