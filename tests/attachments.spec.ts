@@ -79,6 +79,14 @@ test('a file that is dropped goes into the tray, and never takes the place of th
   await expect.poll(() => tray(desktop)).toEqual(['film.webm'])
   await drop('speech.wav')
   await expect.poll(() => tray(desktop)).toEqual(['film.webm', 'speech.wav'])
+  await expect.poll(() => desktop.toast()).toMatch(/^Folders can't be attached/)
+
+  const link = ['text/uri-list', 'text/plain'].map((mimeType) => ({ mimeType, data: 'https://example.com/a' }))
+  for (const type of ['dragEnter', 'drop'] as const) {
+    const data = { items: link, dragOperationsMask: 1 }
+    await protocol.send('Input.dispatchDragEvent', { type, x: 600, y: 300, data })
+  }
+  await expect.poll(() => desktop.composer.inputValue()).toBe('https://example.com/a')
   await page.click('#backtolist')
   await page.click('.tabnav-btn[data-tab="me"]')
   await drop('speech.wav')

@@ -10,9 +10,9 @@ import { fitsOneMessage } from '@/util/kept-text'
 import { pastedFiles } from '@/util/pasted'
 import { asList, asRecord, asText, isRecord, messageOf } from '@/util/read'
 import type { ThreadId } from '@/wire/types'
-import { filesIn, insertText, isEditing, isInSight } from './composer'
+import { filesIn, hasFolder, insertText, isEditing, isInSight } from './composer'
 import { setError } from './notify'
-import { MAX_N, stageFile, stageFor, textFile, tooBigForUpload, trayOf, UPLOAD_MAX_MB } from './staged'
+import { MAX_N, stageFor, textFile, tooBigForUpload, trayOf, UPLOAD_MAX_MB } from './staged'
 
 export interface AttachDeps {
   ta: HTMLTextAreaElement
@@ -73,31 +73,35 @@ export function openAttachmentPicker(): void {
 /** What is left to the field arrives there as words. */
 function onPaste(paste: ClipboardEvent): void {
   if (!paste.clipboardData) return
-  const { files, text } = readTransfer(paste.clipboardData)
+  const { files, text, note } = readTransfer(paste.clipboardData)
   // Above the field it leaves room for what there is to say about it.
   const isLong = !fitsOneMessage(text) && !isEditing() && trayOf().length < MAX_N
-  if (files.length > 0) stageFile(...files)
+  if (files.length > 0 || note) stageFor(uplinkBrain(), files, note)
   else if (isLong) stageFor(uplinkBrain(), [textFile(text)], t('attach.long_text'))
   else return
   paste.preventDefault()
 }
 
-/** Left to the browser, a dropped file takes the place of the app. */
+/** Left to the browser, a file takes the place of the app, and so does a link that is dropped beside a text field. */
 function onDrag(event: DragEvent): void {
-  const { dataTransfer, type } = event
-  if (!dataTransfer?.types.includes('Files')) return
+  const { dataTransfer, type, target } = event
+  const isFor = (kind: string) => dataTransfer?.types.includes(kind)
+  const isBesideField = !(target instanceof Element && target.matches('input, textarea'))
+  if (!dataTransfer || !(isFor('Files') || (isFor('text/uri-list') && isBesideField))) return
   event.preventDefault()
   if (!isInSight(deps.compose)) dataTransfer.dropEffect = 'none'
   else if (type === 'drop') {
-    const { files, text } = readTransfer(dataTransfer)
-    if (files.length > 0) stageFile(...files)
+    const { files, text, note } = readTransfer(dataTransfer)
+    if (files.length > 0 || note) stageFor(uplinkBrain(), files, note)
     else if (text) insertText(text)
   }
 }
 
-function readTransfer(transfer: DataTransfer): { files: readonly File[]; text: string } {
+/** `note`: what is to be said about the rest. */
+function readTransfer(transfer: DataTransfer): { files: readonly File[]; text: string; note: string } {
   const text = transfer.getData('text/plain')
-  return { files: pastedFiles({ text, html: transfer.getData('text/html'), files: filesIn(transfer) }), text }
+  const files = pastedFiles({ text, html: transfer.getData('text/html'), files: filesIn(transfer) })
+  return { files, text, note: hasFolder(transfer) ? t('attach.no_folder') : '' }
 }
 
 function stagePicked({ attachments, tooLarge }: Record<string, unknown>, thread: ThreadId): void {

@@ -63,7 +63,15 @@ export function isInSight(el: HTMLElement): boolean {
 
 /** What is pasted or dropped, without folders: they come as files that cannot be read. */
 export function filesIn({ items }: DataTransfer): File[] {
-  return [...items].flatMap((item) => (item.webkitGetAsEntry()?.isDirectory ? [] : (item.getAsFile() ?? [])))
+  return [...items].flatMap((item) => (isFolder(item) ? [] : (item.getAsFile() ?? [])))
+}
+
+export function hasFolder({ items }: DataTransfer): boolean {
+  return [...items].some(isFolder)
+}
+
+function isFolder(item: DataTransferItem): boolean {
+  return item.webkitGetAsEntry()?.isDirectory === true
 }
 
 export function resetComposer(): void {

@@ -27,6 +27,14 @@ export default {
     es: 'El texto es demasiado largo para un mensaje: irá como archivo',
     ar: 'النص أطول من أن تتسع له رسالة واحدة، لذا يُرسل كملف',
   },
+  'attach.no_folder': {
+    zh: '无法添加文件夹，请先压缩成一个文件',
+    en: "Folders can't be attached — compress it into one file first",
+    ko: '폴더는 첨부할 수 없어요. 파일 하나로 압축한 뒤 첨부하세요',
+    ru: 'Папку прикрепить нельзя — сначала сожмите её в один файл',
+    es: 'No se pueden adjuntar carpetas: comprímela antes en un archivo',
+    ar: 'لا يمكن إرفاق المجلدات — اضغط المجلد في ملف واحد أولًا',
+  },
   'attach.remove': { zh: '移除', en: 'Remove', ko: '제거', ru: 'Убрать', es: 'Quitar', ar: 'إزالة' },
   'attach.ride_all_fail': {
     zh: '附件没传上去（{why}），已放回输入框上方；你说的话已照常发出',
