@@ -1,5 +1,6 @@
 /** What has not left the device can be taken back, and then never arrives. */
 
+import { file, pick, picture } from './support/files'
 import { type Cloud, type Device, expect, test } from './support/journey'
 
 const MINUTE_MS = 60_000
@@ -97,6 +98,32 @@ test('what one tab takes back the other does not send, nor show', async ({ cloud
   await other.reload()
   await other.open('assistant')
   await expect.poll(other.bubbles).toEqual(['keep it'])
+})
+
+test('so can what went into a dead line, before anybody has noticed', async ({ cloud, phone }) => {
+  cloud.script(() => {})
+  await phone.open('assistant')
+  await phone.connected()
+  await phone.say('hello')
+  await cloud.until('input_ack')
+  const cut = cloud.faults.halfOpen()
+  await phone.say('drop the old branch')
+  await phone.call('voice', 'record', 1)
+  await pick(phone, picture('wrong.png'), file('wrong.txt', 'text/plain'))
+  await phone.say('Print these')
+  await phone.bubble('Print these').and(phone.page.locator(':not(:has(.upbar))')).waitFor()
+  await phone.say('keep it')
+  const { page } = phone
+  for (const wrong of [phone.bubble('drop'), page.locator('.bubble.me:has(.voice)'), phone.bubble('Print these')]) {
+    await wrong.click({ delay: 600, position: { x: 8, y: 8 } })
+    await page.getByRole('menuitem', { name: 'Delete' }).click()
+    await answer(phone, 'Delete')
+    await wrong.waitFor({ state: 'detached' })
+  }
+  cut()
+  await expect.poll(() => sentLines(cloud)).toEqual(['hello', 'keep it'])
+  expect(await phone.bubbles()).toEqual(['hello', 'keep it'])
+  for (const kind of ['audio_start', 'user_file'] as const) expect(cloud.journal.frames(kind)).toEqual([])
 })
 
 test('while the question stands nothing leaves; what has arrived meanwhile is not called deleted', async ({

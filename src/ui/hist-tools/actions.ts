@@ -1,7 +1,7 @@
 /** What the menu of a message offers beside its text: quoting it, and deleting it. */
 
 import { t } from '@/i18n'
-import { outboxIdOf, outboxQuestion } from '@/net/outbox'
+import { outboxHas, outboxIdOf, outboxQuestion } from '@/net/outbox'
 import { type HistEntry, urlTail } from '@/util/hist-entry'
 import { watchIdentity } from '@/util/identity'
 import { seqOf } from '@/viewcore/chat-list'
@@ -25,12 +25,12 @@ export function initHistActions(): void {
     id: 'delete',
     label: 'hist.delete',
     icon: 'trash-2',
-    when: ({ entry, bubble }) => hasNotLeft(bubble) || (!!entry && seqOf(entry) > 0),
-    run: ({ entry, bubble }) => (hasNotLeft(bubble) ? askToTakeBack(bubble) : entry && confirmDelete(entry)),
+    when: ({ entry, bubble }) => isOnItsWay(bubble) || (!!entry && seqOf(entry) > 0),
+    run: ({ entry, bubble }) => (isOnItsWay(bubble) ? askToTakeBack(bubble) : entry && confirmDelete(entry)),
   })
 }
 
-/** For a message that waits or was not sent. While the question stands, it does not leave. */
+/** For a message that has not arrived, as far as anybody knows. While the question stands, it does not leave. */
 export function askToTakeBack(bubble: HTMLElement): void {
   const { mayHaveLeft, takeBack, keep } = outboxQuestion(nameOf(bubble))
   askToDelete({
@@ -57,8 +57,9 @@ function askToDelete(question: Pick<ConfirmOptions, 'body' | 'onOk' | 'onDismiss
   uiConfirm({ ...words, danger: true, ...question })
 }
 
-function hasNotLeft(bubble: HTMLElement): boolean {
-  return bubble.querySelector(':scope > .unsent') !== null
+/** One without a mark may have gone into a line that is dead, and would go out again on the next. */
+function isOnItsWay(bubble: HTMLElement): boolean {
+  return bubble.querySelector(':scope > .unsent') !== null || outboxHas(nameOf(bubble))
 }
 
 /** A recording is no entry yet, and a file has no id. */
