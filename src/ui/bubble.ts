@@ -6,6 +6,7 @@ import { h, idOf, setAttr, setText, textParts } from './dom'
 import { renderMarkdown } from './mdrender'
 
 export { announce, announceReply, initAnnouncer } from './announce'
+export { eyeLevel } from './bubble/reading'
 export {
   backToBottom,
   expectSeen,

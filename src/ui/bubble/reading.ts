@@ -8,8 +8,6 @@ interface Line {
   top: number
 }
 
-/** Where in the view the eye mostly is, from the top. */
-const EYE = 1 / 3
 /** Nobody reads the rest: times, pictures, the bar of a voice message. */
 const WORDS = '.md *, .bubble:not(.vbubble), .transcript'
 /** What holds lines of its own. */
@@ -47,10 +45,16 @@ function holdTapped(el: Element): void {
   requestAnimationFrame(() => requestAnimationFrame(letGo))
 }
 
+/** The height on the screen at which the eye mostly is. */
+export function eyeLevel({ top, height } = log.getBoundingClientRect()): number {
+  return top + height / 3
+}
+
 /** `rest`: what is left of an earlier movement, too little to be put right. */
 export function noteLines(rest = 0): void {
-  const { top, bottom, height } = log.getBoundingClientRect()
-  const eye = top + height * EYE
+  const view = log.getBoundingClientRect()
+  const { top, bottom, height } = view
+  const eye = eyeLevel(view)
   const first = firstBelow(log.children, top)
   tapped = undefined
   lines = [log.children[first - 1] ?? [], linesFrom(log.children, first, top, bottom)]

@@ -1,13 +1,9 @@
 /** What is read while it is spoken is plain text, and is drawn as Markdown once it is whole. The words stay in place. */
 
-import { logEl, placeScroll, scrollState } from '../bubble'
-
-/** Where in the view the eye mostly is, from the top. */
-const EYE = 1 / 3
+import { eyeLevel, logEl, placeScroll, scrollState } from '../bubble'
 
 export function keepWords(el: HTMLElement, redraw: () => void): void {
-  const { top, height } = logEl.getBoundingClientRect()
-  const eye = top + height * EYE
+  const eye = eyeLevel()
   const box = el.getBoundingClientRect()
   const isRead = scrollState().up && box.top < eye && box.bottom > eye
   const letter = isRead ? firstLetterBelow(el, eye) : 0
