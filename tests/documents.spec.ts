@@ -332,11 +332,14 @@ test('a page that remembers works as long as it runs, and asks within itself', a
   expect([await phone.stored('tasks'), phone.page.frames().length]).toEqual([null, 2])
 })
 
-test('what a page exports is saved, and what it prints shows in a window of its own', async ({ cloud, phone }) => {
+test('what a page exports is saved, what it copies is copied, and what it prints shows in a window of its own', async ({
+  cloud,
+  phone,
+}) => {
   const { page, context } = phone
   const budget = `<table><td>Rent</table><input><canvas></canvas><button>CSV</button><a download="chart.png">PNG</a>
-    <button>Saver</button><button>Print</button><script>
-    const [csv, saver, printer] = document.querySelectorAll('button')
+    <button>Saver</button><button>Copy</button><button>Print</button><script>
+    const [csv, saver, copier, printer] = document.querySelectorAll('button')
     const linkTo = (download, href) => Object.assign(document.createElement('a'), { download, href })
     csv.onclick = () => {
       const link = linkTo('budget.csv', URL.createObjectURL(new Blob(['Rent,900'])))
@@ -347,6 +350,7 @@ test('what a page exports is saved, and what it prints shows in a window of its 
     }
     document.querySelector('a').href = document.querySelector('canvas').toDataURL()
     saver.onclick = () => linkTo('notes.txt', 'data:,Notes').dispatchEvent(new MouseEvent('click'))
+    copier.onclick = () => navigator.clipboard.writeText('Rent 900').then(() => (copier.textContent = 'Copied'))
     printer.onclick = () => print()
   </script>`
   cloud.show('assistant', file('budget.html', 'text/html', budget))
@@ -358,6 +362,10 @@ test('what a page exports is saved, and what it prints shows in a window of its 
     saved.push(`${download.suggestedFilename()} ${String(await readFile(await download.path())).slice(1, 8)}`)
   }
   expect(saved).toEqual(['budget.csv ent,900', expect.stringMatching(/^chart.png PNG/), 'notes.txt otes'])
+  await running(page).getByText('Copy').click()
+  await running(page).getByText('Copied').waitFor()
+  await context.grantPermissions(['clipboard-read'])
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('Rent 900')
   await running(page).locator('input').fill('900')
   const [sheet] = await Promise.all([context.waitForEvent('page'), running(page).getByText('Print').click()])
   await sheet.getByText('Rent').waitFor()

@@ -1,4 +1,7 @@
-/** Files that the page saves, and its prints. The sandbox lets out neither: the app takes the file, and a window prints. */
+/**
+ * What leaves the page when its keys are tapped, and the sandbox keeps in: the app takes its files, a window prints, and
+ * what it copies goes the old way.
+ */
 
 import type { Define } from '../inside'
 
@@ -53,6 +56,23 @@ export function giveExports(define: Define): void {
   })
   // Behind it, pages offer the way above.
   Reflect.deleteProperty(window, 'showSaveFilePicker')
+
+  const writeText = navigator.clipboard?.writeText.bind(navigator.clipboard)
+  if (writeText)
+    define(navigator.clipboard, 'writeText', {
+      value: (text: string) =>
+        writeText(text).catch((refusal) => {
+          const put = (copy: ClipboardEvent) => {
+            copy.clipboardData?.setData('text/plain', text)
+            copy.preventDefault()
+            copy.stopImmediatePropagation()
+          }
+          addEventListener('copy', put, true)
+          const isCopied = document.execCommand('copy')
+          removeEventListener('copy', put, true)
+          if (!isCopied) throw refusal
+        }),
+    })
 
   const pictureOf = (canvas: HTMLCanvasElement) => {
     const picture = new Image(canvas.clientWidth, canvas.clientHeight)
