@@ -96,7 +96,7 @@ test('a muted microphone cuts off no answer, however long, and hears the next se
   cloud,
 }) => {
   cloud.script((turn) => turn.speak({ sentences: [{ text: 'A long story.', sound: level(0.3, 6000) }] }))
-  const phone = await caller(device)
+  const phone = await caller(device, { fakeClock: true })
   const ear = await recordOutput(phone)
   await phone.startCall()
   await phone.mic.speak()
@@ -106,6 +106,8 @@ test('a muted microphone cuts off no answer, however long, and hears the next se
   await expect.poll(ear.heard).toEqual([[0.3, 6000]])
   expect(await phone.label()).toBe('● End call (in call)')
   await expect.poll(phone.status).toBe('In call · microphone muted')
+  await phone.page.clock.runFor(60_000)
+  expect(await phone.status()).toBe('In call · microphone muted')
 
   await phone.mic.mute(false)
   await expect.poll(phone.status).toBe('In call · just speak')

@@ -24,7 +24,7 @@ import { callUnderWay, running, setBackAt, setWasRunning, wasRunning } from './c
 import './call/call.css'
 
 export { micEnv } from './call/deps'
-export { userTalks } from './call/phase'
+export { lastingStatus, userTalks } from './call/phase'
 export { CALLPTT } from './call/pickup'
 export { pttCancelRec, pttDown, pttUp } from './call/push-to-talk'
 export { showAdoptedCall } from './call/start'

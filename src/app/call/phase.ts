@@ -14,9 +14,14 @@ const BACK_AGAIN_MS = 8000
 
 /** The status line's resting text: empty outside a call. */
 export function callStatusText(): HeadText {
-  if (running) return { key: CALLPTT.statusKey() ?? (webCall?.isMuted() ? 'voicecall.muted' : 'voicecall.incall') }
+  if (running) return lastingStatus() || { key: CALLPTT.statusKey() ?? 'voicecall.incall' }
   if (starting) return { key: 'voicecall.starting' }
   return Date.now() - backAt < BACK_AGAIN_MS ? { key: 'voicecall.backagain' } : ''
+}
+
+/** What the line still says when all else has faded: whoever has forgotten the mute key must not speak in vain. */
+export function lastingStatus(): HeadText {
+  return running && !CALLPTT.isPtt() && webCall?.isMuted() ? { key: 'voicecall.muted' } : ''
 }
 
 /** Somebody speaks, and the call hears it. */

@@ -15,6 +15,7 @@ export {
   callStatusText,
   followThread,
   hangUp,
+  lastingStatus,
   onPageHidden,
   onPageVisible,
   releaseMic,

@@ -74,6 +74,6 @@ function clearStaleStatus(): void {
     replying: activeBrain in replyBooks.replyingByBrain,
     agentBusy: agentStatusMap[agentIdOf(activeBrain)]?.busy === true,
   })
-  if (stale) setStatus('', getOrbState() === 'listening' ? 'listening' : '')
+  if (stale) setStatus(call.now?.lastingStatus() ?? '', getOrbState() === 'listening' ? 'listening' : '')
   watchStatus()
 }
