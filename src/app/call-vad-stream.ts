@@ -17,6 +17,8 @@ interface Upload {
   frame(frame: Float32Array, speechAt?: number): void
   /** True when all of it went out. */
   finish(audio: Float32Array): Promise<boolean>
+  /** It goes out even if its call ends first. */
+  outliveCall(): void
   cancel(): void
 }
 
@@ -37,6 +39,8 @@ export interface VadStreamDeps {
 
 /** What is kept of the time before a sound, so that no word loses its beginning. */
 const PRE_ROLL_FRAMES = 8
+/** Nearly half a second: hardly anybody pauses for so long between two words. */
+const SAID_FRAMES = 14
 
 export function callVadStream(deps: VadStreamDeps) {
   const { group } = deps
@@ -90,6 +94,13 @@ export function callVadStream(deps: VadStreamDeps) {
     deps.closeGroup(group.reset())
   }
 
+  /** Somebody asks and looks away: the call ends before the silence after their words is long enough. */
+  function letGo(): void {
+    if (!upload || quietFrames < SAID_FRAMES) return
+    upload.outliveCall()
+    divide()
+  }
+
   function finish(finished: Upload): Promise<boolean> {
     const audio = flatten(sent)
     group.finishStream()
@@ -113,5 +124,5 @@ export function callVadStream(deps: VadStreamDeps) {
   }
 
   const streaming = () => upload !== undefined
-  return { streaming, onFrameProcessed, onSpeechStart, onVADMisfire: cancel, onSpeechEnd, cancel, divide }
+  return { streaming, onFrameProcessed, onSpeechStart, onVADMisfire: cancel, onSpeechEnd, cancel, divide, letGo }
 }

@@ -27,7 +27,7 @@ import { deps } from './deps'
 import { updateOrb } from './phase'
 import { CALLPTT } from './pickup'
 import { endPushToTalk } from './push-to-talk'
-import { closeWebCall } from './web-call'
+import { closeWebCall, webCall } from './web-call'
 
 /** The user's own wish, unlike all other stops. */
 export function hangUp(): Promise<boolean> {
@@ -77,6 +77,7 @@ export function releaseMic(keepOffline = false): Promise<boolean> {
 /** A hidden page loses its microphone and its line, unless a shell keeps them. */
 export function stopForBackground(): void {
   if (!running || nativeCallRunning || deps.CALLKA.held()) return
+  webCall?.letGo()
   void stopVoice()
   setWasRunning(true)
 }

@@ -35,6 +35,8 @@ export interface WebCall {
   leaveContinuous(): void
   /** What was said so far stays with the thread that was open, and what follows belongs to the next. */
   followThread(): void
+  /** Before the call ends by itself: a sentence that is over still goes. */
+  letGo(): void
 }
 
 /** The first call asks for permission, and the person may have to read. */
@@ -124,7 +126,15 @@ export function openWebCall(generation: number): WebCall {
     probe.cancel()
     detector.destroy()
   }
-  webCall = { listen, hearsSpeech: capture.streaming, isMuted: () => muted, setMic, leaveContinuous, followThread }
+  webCall = {
+    listen,
+    hearsSpeech: capture.streaming,
+    isMuted: () => muted,
+    setMic,
+    leaveContinuous,
+    followThread,
+    letGo: capture.letGo,
+  }
   return webCall
 }
 

@@ -23,6 +23,7 @@ const GROUP_PATIENCE_MS = 30_000
 export interface ContinuousVoice extends Pick<CallStream, 'frame' | 'cancel'> {
   /** `audio` is the segment as it is kept for playing and for a retry. True when the message went out whole. */
   finish(audio: Float32Array): Promise<boolean>
+  outliveCall(): void
 }
 
 export function beginContinuousVoice(callGeneration: number, utteranceGroupId: string): ContinuousVoice {
@@ -31,8 +32,10 @@ export function beginContinuousVoice(callGeneration: number, utteranceGroupId: s
   const result: SendResult = { r1: false, r2: false, r3: false }
   /** The connection that it began on. The cloud cannot join two halves from two. */
   let connection: object | undefined
+  let outlivesCall = false
 
-  const isWanted = () => isOurs(message) && !ride?.stale && !isStaleCallSegment(callGeneration, voiceStartGeneration)
+  const isStale = () => !outlivesCall && isStaleCallSegment(callGeneration, voiceStartGeneration)
+  const isWanted = () => isOurs(message) && !ride?.stale && !isStale()
   const stream = createCallStream({
     queue: voiceChain,
     async ready() {
@@ -57,6 +60,9 @@ export function beginContinuousVoice(callGeneration: number, utteranceGroupId: s
 
   return {
     frame: stream.frame,
+    outliveCall() {
+      outlivesCall = true
+    },
     cancel() {
       stream.cancel()
       removeVoice(message)
