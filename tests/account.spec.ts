@@ -46,6 +46,9 @@ test('a new person signs up, verifies, lands in the chat, and agrees before the 
   await page.getByText('We sent a code to new@uvra.test').waitFor()
   await submitCode(phone, '000000')
   await expect.poll(() => gateSays(phone)).toBe('Incorrect or expired code')
+  cloud.faults.http('/auth/verify', { status: 502, html: 'Bad gateway', times: 1 })
+  await submitCode(phone, lastCode(cloud))
+  await expect.poll(() => gateSays(phone)).toBe("Couldn't reach the server")
   await submitCode(phone, lastCode(cloud).replace(/.../, ' $& '))
   await expect.poll(() => gateSays(phone)).toBe('Email verified ✓')
   await signedInAs(phone, 'new@uvra.test')
@@ -124,15 +127,20 @@ test('a slow answer at the start does not disturb somebody who is filling in the
   await phone.page.locator('#authCode').waitFor()
 })
 
-test('when the gate’s code does not come, it still covers the page and offers another try', async ({ device }) => {
-  const phone = await device({ account: null, path: null })
-  await phone.page.route(GATE_CODE, (route) => route.abort())
-  await phone.visit()
-  await expect.poll(() => gateSays(phone)).toBe("Couldn't reach the server")
-  await phone.page.unroute(GATE_CODE)
-  await phone.page.click('#authReload')
-  await signIn(phone, ME)
-})
+test.for(['is lost', 'neither comes nor fails'])(
+  'when the gate’s code %s, it still covers the page and offers another try',
+  async (fate, { device }) => {
+    const phone = await device({ account: null, path: null, fakeClock: true })
+    await phone.page.route(GATE_CODE, (route) => (fate === 'is lost' ? route.abort() : undefined))
+    await phone.visit()
+    await phone.page.locator('#authgate').waitFor()
+    if (fate !== 'is lost') await phone.page.clock.fastForward(10_000)
+    await expect.poll(() => gateSays(phone)).toBe("Couldn't reach the server")
+    await phone.page.unroute(GATE_CODE)
+    await phone.page.click('#authReload')
+    await signIn(phone, ME)
+  },
+)
 
 test('a verify-only token is kept nowhere and opens nothing until the code is in', async ({ device, cloud }) => {
   const { uid, email = '' } = cloud.account({ verified: false })

@@ -196,6 +196,29 @@ test('settings that do not come say so, and come by themselves once they can', a
   expect(await phone.page.locator('.setpg-failed').count()).toBe(0)
 })
 
+test('settings that neither come nor fail say so, and do not wait for the list of accounts', async ({ device }) => {
+  const phone = await device({ path: null, fakeClock: true })
+  const { page } = phone
+  const code = hold()
+  await page.route(/\/assets\/settings-page-/, (route) => code.over.then(() => route.continue()))
+  await page.route(/\/assets\/gate-room-/, () => {})
+  await phone.visit()
+  await phone.row('agent:atlas').waitFor()
+  await page.click('#cosmos-settings')
+  await textOf(phone, '#toast').toBe('Loading…')
+  await page.clock.fastForward(15_000)
+  await page.locator('.setpg-failed').waitFor()
+
+  code.end()
+  await expect
+    .poll(async () => {
+      await page.clock.fastForward(15_000)
+      return page.isVisible('#setpg')
+    })
+    .toBe(true)
+  expect(await page.locator('.setpg-failed').count()).toBe(0)
+})
+
 test('settings whose file a release took away offer the reload', async ({ device }) => {
   const phone = await device({ path: null })
   await loseScripts(phone, ['settings-page'])

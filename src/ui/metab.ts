@@ -11,6 +11,8 @@ import { currentTab } from './tabnav'
 
 /** Longer than a system takes to list its microphones. */
 const ROWS_MS = 1000
+/** Code may neither come nor fail. */
+const CODE_MS = 15_000
 
 let pane: HTMLElement
 let deps: SettingsDeps
@@ -42,7 +44,8 @@ function onTabChange(): void {
 async function showSettings(): Promise<void> {
   if (page || currentTab() !== 'me') return
   const loaded = sayLoading()
-  const [room] = await Promise.all([mayFail('metab', () => import('./settings-page')), deps.fetchSwitcher()])
+  const code = mayFail('metab', () => import('./settings-page'))
+  const [room] = await Promise.all([within(CODE_MS, code, undefined), within(CODE_MS, deps.fetchSwitcher(), undefined)])
   await within(ROWS_MS, rowsKnown, undefined)
   loaded()
   const notice = pane.querySelector('.setpg-failed')

@@ -69,3 +69,12 @@ test('"Loading…" stays for the last that loads, and takes no other words away'
   })
   expect(seen).toEqual(['Loading…', 'Loading…', 'Copied'])
 })
+
+test('what neither comes nor fails is given up in words, and coming late takes no other words away', () => {
+  const loaded = sayLoading()
+  vi.advanceTimersByTime(20_020)
+  expect(shown(box)).toBe("Couldn't reach the server")
+  loaded()
+  vi.advanceTimersByTime(20)
+  expect(shown(box)).toBe("Couldn't reach the server")
+})

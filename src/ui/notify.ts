@@ -9,6 +9,8 @@ const TOAST_FADE_MS = 220
 const ERROR_MS = 5000
 /** What comes sooner needs no word that it is on its way. */
 const LOADING_AFTER_MS = 300
+/** On a line that has stalled a script may neither come nor fail. */
+const LOADING_MAX_MS = 20_000
 
 let toastBox: HTMLElement | null = null
 let errorLine: HTMLElement | null = null
@@ -59,6 +61,7 @@ export function sayLoading(): () => void {
   const words = t('hist.gap_loading')
   loads.add(load)
   setTimeout(() => loads.has(load) && toast(words, 0), LOADING_AFTER_MS)
+  setTimeout(() => loads.delete(load) && toast(t('auth.err.network')), LOADING_MAX_MS)
   return () => {
     if (loads.delete(load) && loads.size === 0 && toastWords === words) hideToast()
   }

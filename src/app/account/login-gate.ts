@@ -5,10 +5,14 @@ import { reloadPage } from '@/net/reload'
 import { authMsg, authView, closeAuthGate, openAuthGate } from '@/ui/auth-gate'
 import { byId } from '@/ui/dom'
 import { asRecord, asText } from '@/util/read'
+import { after } from '@/util/wait'
 import { hasRemembered } from './remembered'
 import { ACCT, loginStands, pendingVerify, setPendingVerify } from './state'
 
 type GateRoom = typeof import('./gate-room')
+
+/** On a line that has stalled its code may neither come nor fail, and the gate is empty without it. */
+const STALLED_MS = 10_000
 
 let room: GateRoom | undefined
 
@@ -56,11 +60,14 @@ export function withGate(use: (room: GateRoom) => void): void {
 }
 
 export function fetchGate(): Promise<void> {
-  return import('./gate-room').then((loaded) => {
-    if (!room) loaded.wireAuth()
-    room = loaded
-    byId('authReload').hidden = true
-  }, offerReload)
+  const arrived = after(STALLED_MS, () => offerReload('stalled'))
+  return import('./gate-room')
+    .then((loaded) => {
+      if (!room) loaded.wireAuth()
+      room = loaded
+      byId('authReload').hidden = true
+    }, offerReload)
+    .finally(arrived)
 }
 
 /** Nothing is lost by a reload here, and it also helps when a new release has taken the old file away. */

@@ -91,7 +91,9 @@ async function showOutcome(reply: AuthReply | null, holder: VerifyOnly | null): 
     const samePerson = watchIdentity()
     if (!holder && (await isVerifiedByNow())) return welcome()
     if (!samePerson()) return
-    authMsg(authErr(status === 429 ? 'rate' : asText(j.error) || 'bad_code', j), 'err')
+    // A host that fails in the service's place has not looked at the code.
+    const unnamed = status < 500 ? 'bad_code' : 'network'
+    authMsg(authErr(status === 429 ? 'rate' : asText(j.error) || unnamed, j), 'err')
     if (holder) offerSignIn(holder.email)
     // After an expired code the service sends a new one at once, and that mail can fail too.
     if (j.emailSent === false) showVerifyExit(false)
