@@ -7,6 +7,7 @@ import { fetchMediaDoc } from '@/net/media-src'
 import { fileTypeIcon } from '@/util/file-icon'
 import { inNativeShell } from '@/util/native-shell'
 import { messageOf } from '@/util/read'
+import { withoutTerminalMarks } from '@/util/terminal-marks'
 import { drawPages } from './cosmos-doc/pdf-pages'
 import { h, idOf } from './dom'
 import { type FileItem, openWithSystem } from './file-item'
@@ -102,7 +103,7 @@ export function createDocPane(onClose: () => void) {
       if (signal.aborted) return
 
       if (kind === 'text') {
-        text.textContent = beginning
+        text.textContent = withoutTerminalMarks(beginning)
         end('text', { chars: beginning.length }, text, saveKey, blob.size > TEXT_MAX_BYTES && lines.truncated)
         text.scrollTo(0, 0)
       } else if (beginning !== PDF_MAGIC) end('card', { why: 'not-pdf-bytes' }, card, lines.notpdf, wayOut)

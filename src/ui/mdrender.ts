@@ -5,6 +5,7 @@
  */
 
 import { attempt } from '@/util/attempt'
+import { withoutTerminalMarks } from '@/util/terminal-marks'
 import { h, textParts } from './dom'
 import { codeBlock } from './mdrender/code'
 import { drawInline } from './mdrender/inline'
@@ -26,7 +27,7 @@ const HEADING = /^(#{1,3})\s+(.*)/s
 /** Should the drawing fail, the words are shown as they were written. */
 export function renderMarkdown(text: string | undefined, container: HTMLElement): void {
   container.classList.add('md')
-  const blocks = attempt('markdown', () => blocksOf(text ?? ''))
+  const blocks = attempt('markdown', () => blocksOf(withoutTerminalMarks(text ?? '')))
   container.append(blocks ?? h('div', { class: 'md-p', dir: 'auto' }, text))
 }
 

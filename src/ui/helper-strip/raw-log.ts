@@ -1,6 +1,7 @@
 /** The log lines and step labels that this device received from each agent, for the lanes that those agents run. */
 
 import { touch } from '@/util/recent'
+import { withoutTerminalMarks } from '@/util/terminal-marks'
 import type { Down, HelperLane } from '@/wire/types'
 import { isLive, now, skew } from './ledger'
 
@@ -22,7 +23,7 @@ const logs = new Map<string, { rows: RawRow[]; cut: number }>()
 const openedAt = Date.now()
 
 export function onLaneLog({ agentId = '', at = 0, kind = 'log', text = '' }: Down<'task_log'>): void {
-  rawPush(agentId, at, kind, text)
+  rawPush(agentId, at, kind, withoutTerminalMarks(text))
 }
 
 /** Only the cloud's label: commands and arguments stay out. */
