@@ -524,6 +524,30 @@ test('signing out in mid-sentence ends the call, and the next person inherits no
   await phone.page.locator('#talkbar.live').waitFor()
 })
 
+test('what is being held when the page hides is not sent, and not lost either', async ({ device, cloud }) => {
+  cloud.script(() => {})
+  cloud.hear('the whole story')
+  const phone = await caller(device, { storage: { ew_call_pickup: 'ptt' } })
+  const { page, mic } = phone
+  await phone.startCall()
+  await page.hover('#pttbar')
+  await page.mouse.down()
+  await expect.poll(mic.open).toBe(1)
+  await mic.speak()
+  await setHidden(phone, true)
+  await phone.expectIdle()
+  await page.mouse.up()
+  await expect.poll(() => phone.call('voice', 'countOnDisk')).toBe(1)
+  await phone.reload()
+  await phone.open('assistant')
+  await phone.connected()
+  const retry = page.getByRole('button', { name: 'Not sent · tap to resend' })
+  await retry.waitFor()
+  expect(cloud.journal.frames('audio_start')).toEqual([])
+  await retry.click()
+  await phone.bubble('the whole story').waitFor()
+})
+
 test('a call ends when the page hides, and when consent is withdrawn', async ({ device, cloud }) => {
   const { over, end } = hold()
   cloud.script(() => over)

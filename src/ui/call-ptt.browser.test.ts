@@ -22,6 +22,7 @@ function nativeCall(answer: () => Promise<unknown>, pickup = 'v1') {
     alive: () => true,
     blocked: () => world.blocked,
     send: async () => '',
+    keep: nothing,
     nativePickup({ mode, holding, cancel }) {
       world.orders.push(`${mode}${holding ? ' holding' : ''}${cancel ? ' cancel' : ''}`)
       return answer()

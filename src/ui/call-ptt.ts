@@ -10,6 +10,7 @@ import { local } from '@/net/storage'
 import { reportVoiceError } from '@/net/voice-report'
 import { mayFail } from '@/util/attempt'
 import type { HeadText } from '@/util/head-line'
+import { judgeSegment } from '@/util/held-segment'
 import { flatten } from '@/util/pcm'
 import { asRecord, asText } from '@/util/read'
 import type { ThreadId } from '@/wire/types'
@@ -28,6 +29,8 @@ export interface PickupDeps {
   setMic(on: boolean): void
   /** Gives the message's id, or the empty text when nothing went out. */
   send(samples: Float32Array, thread: ThreadId): Promise<string>
+  /** Shows it as a message that waits for a tap. */
+  keep(samples: Float32Array, thread: ThreadId): void
   blocked(): boolean
   /** Silences the assistant, as speaking over it does. */
   interrupt(): void
@@ -149,6 +152,13 @@ export function createCallPickup(deps: PickupDeps) {
     return true
   }
 
+  /** The page goes in mid-hold, as for a phone call. Nobody has let go of the key, and the words must not be lost. */
+  function setAside(): void {
+    const samples = flatten(held ?? [])
+    if (!dropHold() || native || judgeSegment(samples).refusal) return
+    deps.keep(samples, addressee)
+  }
+
   /** Hold-to-talk has words of its own for the call's status. */
   function statusKey(): MessageKey | undefined {
     if (isPtt()) return held ? 'voicecall.listening' : 'voicecall.ptt_idle'
@@ -224,6 +234,7 @@ export function createCallPickup(deps: PickupDeps) {
     press,
     release,
     cancel,
+    setAside,
     statusKey,
     relabel: redraw,
   }

@@ -9,7 +9,7 @@ import { nativeCallRunning, running, setCallThread, voiceStartGeneration } from 
 import { setStatus, showPhase, showThreadStatus } from '../head-status'
 import { giveUserTheFloor, replySounds, stopPlayback } from '../playback'
 import { trayStayedHint } from '../voice-ride'
-import { pushVoiceInput } from '../voice-uplink'
+import { keepVoiceInput, pushVoiceInput } from '../voice-uplink'
 import { deps } from './deps'
 import { stopIfBlocked } from './stop'
 import { webCall } from './web-call'
@@ -22,6 +22,7 @@ export function initPickup(): void {
     alive: () => running || nativeCallRunning,
     setMic: (on) => webCall?.setMic(on),
     send: (samples, thread) => pushVoiceInput(samples, thread, voiceStartGeneration),
+    keep: keepVoiceInput,
     blocked: stopIfBlocked,
     interrupt: interruptForHold,
     setStatus,

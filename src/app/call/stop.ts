@@ -78,6 +78,7 @@ export function releaseMic(keepOffline = false): Promise<boolean> {
 export function stopForBackground(): void {
   if (!running || nativeCallRunning || deps.CALLKA.held()) return
   webCall?.letGo()
+  CALLPTT.setAside()
   void stopVoice()
   setWasRunning(true)
 }

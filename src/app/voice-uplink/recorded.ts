@@ -2,6 +2,7 @@
 
 import { uplinkBrain } from '@/net/active-brain'
 import { connAccepted } from '@/net/conn-epoch'
+import { newClientMessageId } from '@/net/message-id'
 import {
   leavesByItself,
   type OutboxEntry,
@@ -18,6 +19,7 @@ import { getBufferedAmount, getReadyState, getTransportOwner, sendBinary, wsSend
 import { isStaleCallSegment } from '@/util/call-hangup'
 import { pcm16ToF32 } from '@/util/pcm'
 import { FRAME } from '@/wire/frames'
+import type { ThreadId } from '@/wire/types'
 import { blockIfNoConsent, blockIfNotLoggedIn } from '../account'
 import { nativeCallRunning, voiceStartGeneration } from '../call-state'
 import { blockIfSessionResetPending } from '../text-send'
@@ -60,6 +62,13 @@ export async function pushVoiceInput(
   // While it waits for the socket, lines that are typed must queue behind it.
   if (getTransportOwner() === 'web' && !connAccepted()) outboxUnsent(message.cmid)
   return (await voiceChain(() => sendFirstTime(message, callGeneration))) ? message.cmid : ''
+}
+
+/** Nobody has sent these words yet. They stand there as what was not sent, and leave at a tap. */
+export function keepVoiceInput(audio: Float32Array, brain: ThreadId): void {
+  const message = drawVoice({ cmid: newClientMessageId(), brain, sentAt: Date.now() }, retryVoiceSend)
+  keepSound(message, audio)
+  failVoiceSend(message)
 }
 
 /** The tap on the red mark. */
