@@ -1,6 +1,6 @@
 /** What is selected in a message leaves as words and their structure: neither in our colours nor with our keys. */
 
-import { h } from './dom'
+import { h, isShortcut } from './dom'
 import { selectionIn } from './selection'
 
 /** Part of one of these keeps its form where it is pasted only within another one; part of what such a form holds is mere words. */
@@ -13,6 +13,12 @@ const NAMES = [
 ] as const
 
 export function copyAsWords(el: HTMLElement): void {
+  // All of it, and not the header and the keys around it.
+  el.addEventListener('keydown', (key) => {
+    if (!isShortcut(key, 'A') || key.shiftKey || key.target instanceof HTMLTextAreaElement) return
+    key.preventDefault()
+    getSelection()?.selectAllChildren(el)
+  })
   el.addEventListener('copy', (event) => {
     const selected = selectionIn(el)
     if (!selected || !event.clipboardData || event.target instanceof HTMLTextAreaElement) return

@@ -87,6 +87,12 @@ export function isEnter(event: KeyboardEvent): boolean {
   return event.key === 'Enter' && !isComposing(event)
 }
 
+/** Ctrl or Command with this letter. On a keyboard of other letters, the key goes by its place. */
+export function isShortcut({ key, code, ctrlKey, metaKey, altKey }: KeyboardEvent, letter: string): boolean {
+  const isIt = key.toUpperCase() === letter || (code === `Key${letter}` && /[^ -~]/.test(key))
+  return isIt && (ctrlKey || metaKey) && !altKey
+}
+
 /**
  * Enter, unless Shift asks for a new line. An iPhone reports Shift by itself wherever a sentence begins, and so does an
  * iPad, which calls itself a Mac.

@@ -149,6 +149,17 @@ test.for([
   expect(names.join(' ')).toBe(form)
 })
 
+test('"select all" means the conversation, not the page around it', async () => {
+  const header = h('header', null, 'Atlas')
+  log.before(header)
+  textBubble('cc', 'One.')
+  textBubble('me', 'Two.')
+  log.focus()
+  await userEvent.keyboard('{Control>}a{/Control}')
+  expect(String(getSelection())).toMatch(/^One\.\s+Two\.$/)
+  header.remove()
+})
+
 test('the lines of what one wrote oneself stay lines where they are pasted', () => {
   const message = textBubble('me', 'Dear Ann,\nyes.')
   getSelection()?.selectAllChildren(message)

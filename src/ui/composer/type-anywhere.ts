@@ -3,7 +3,7 @@
 import { isTextEntry } from '@/util/space-talk'
 import { showTextField } from '../compose-mode'
 import { overlayOpen } from '../dialog'
-import { isComposing } from '../dom'
+import { isComposing, isShortcut } from '../dom'
 import { chatOpen, currentTab } from '../tabnav'
 import { composerText, focusField } from './field'
 
@@ -49,12 +49,10 @@ function writes(event: KeyboardEvent): boolean {
   const { key, ctrlKey, altKey, metaKey } = event
   // Some keys write two letters, as an Arabic keyboard's "لا". Only the names of keys are longer words, in English.
   const isLetter = /^(\S|Dead|Unidentified|.*[^ -~].*)$/u.test(key) || isComposing(event)
-  const isShortcut = metaKey || (altKey ? /^\w$/.test(key) : ctrlKey)
-  return isLetter && (!isShortcut || event.getModifierState('AltGraph'))
+  const isCommand = metaKey || (altKey ? /^\w$/.test(key) : ctrlKey)
+  return isLetter && (!isCommand || event.getModifierState('AltGraph'))
 }
 
-/** On a keyboard of other letters, the key goes by its place. */
-function pastes({ key, code, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
-  const isV = /^v$/i.test(key) || (code === 'KeyV' && /[^ -~]/.test(key))
-  return (isV && (ctrlKey || metaKey) && !altKey) || (key === 'Insert' && shiftKey)
+function pastes(event: KeyboardEvent): boolean {
+  return isShortcut(event, 'V') || (event.key === 'Insert' && event.shiftKey)
 }
