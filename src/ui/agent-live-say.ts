@@ -44,6 +44,7 @@ const AGENTS = 30
 const EXPIRY_SLACK_MS = 20
 /** Between two paints. The words still flow, and most frames stay free for typing and scrolling. */
 const REST_MS = 80
+const COPIED = '.md-copied'
 
 const books = new Map<string, Book>()
 const el = h('div', { class: 'als' })
@@ -192,6 +193,11 @@ function newestMessage(): Element | undefined {
 function paintFrame() {
   const changed = aliveNow().filter(({ segment }) => paragraphs.get(segment)?.text !== segment.text)
   if (changed.length === 0) return undefined
+  // A key that is exchanged or moves away under the finger would not hear the tap.
+  if (logEl.querySelector('.ew-pressed')) {
+    rest()
+    return undefined
+  }
   const held = selectionInView()
   return () => {
     rest()
@@ -234,9 +240,22 @@ function paint(segment: Segment): void {
 function graft(shown: Element, fresh: Element): void {
   const [had, wanted] = [[...shown.childNodes], [...fresh.childNodes]]
   let same = 0
-  while (had[same] && (had[same]?.isEqualNode(wanted[same] ?? null) || growInto(had[same], wanted[same]))) same++
+  while (isSame(had[same], wanted[same]) || growInto(had[same], wanted[same])) same++
   for (const node of had.slice(same)) node.remove()
   shown.append(...wanted.slice(same))
+}
+
+/** A key that says "Copied" is still the same. */
+function isSame(old: Node | undefined, fresh: Node | undefined): boolean {
+  if (!old || !fresh) return false
+  const hasCopied = old instanceof Element && (old.matches(COPIED) || old.querySelector(COPIED))
+  return old.isEqualNode(fresh) || (!!hasCopied && withoutKeys(old).isEqualNode(withoutKeys(fresh)))
+}
+
+function withoutKeys(node: Node): Node {
+  const copy = h('div', null, node.cloneNode(true))
+  for (const key of copy.querySelectorAll('.md-copy, .md-icopy')) key.remove()
+  return copy
 }
 
 /** Only prose can: code carries a copy key that knows its text. */

@@ -89,6 +89,19 @@ test('narration leaves its finished blocks alone, and a seal begins a new paragr
   expect([textsOf('.als-p'), heading?.isConnected]).toEqual([['PlanFirst <b>', 'Second'], true])
 })
 
+test('the words wait while a key in them is pressed, and leave one alone that says "Copied"', () => {
+  write('See `a.ts`.\n\n```sh\nnpm ci\n```\nThen')
+  const keys = [...document.querySelectorAll('.als button')]
+  keys[1]?.classList.add('ew-pressed')
+  write(' more')
+  expect(textsOf('.als .md-p')).toEqual(['See a.ts.', 'Then'])
+  keys[1]?.classList.remove('ew-pressed')
+  for (const key of keys) key.classList.add('md-copied')
+  write(' and more')
+  expect(textsOf('.als .md-p')).toEqual(['See a.ts.', 'Then more and more'])
+  expect(keys.map((key) => key.isConnected)).toEqual([true, true])
+})
+
 test('words that pour in are painted a few times a second, and the last of them too', async () => {
   const looks = new Set<string>()
   for (let n = 0; n < 50; n++) {
