@@ -88,7 +88,8 @@ export function giveExports(define: Define): void {
       // Nobody has asked for it.
       if (navigator.userActivation?.isActive === false) return
       const sheet = open('')
-      if (!sheet) return tell('print')
+      // A web view without windows gives the app's own.
+      if (!sheet || sheet === top) return tell('print')
       const copy = document.documentElement.cloneNode(true)
       if (!(copy instanceof Element)) return
       // What was drawn and filled in is in no copy.
