@@ -29,6 +29,7 @@ export { aiIsSpeaking, noteShellVoice, playerBusy } from './playback/sources'
 export {
   giveUserTheFloor,
   interruptLiveSpeech,
+  interruptsReply,
   leaveChatStop,
   quiesceWebAudioForNative,
   replySounds,

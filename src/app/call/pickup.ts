@@ -7,7 +7,7 @@ import { hasStaged, markStagedRiding } from '@/ui/staged'
 import { FRAME } from '@/wire/frames'
 import { nativeCallRunning, running, setCallThread, voiceStartGeneration } from '../call-state'
 import { setStatus, showPhase, showThreadStatus } from '../head-status'
-import { giveUserTheFloor, replySounds, stopPlayback } from '../playback'
+import { giveUserTheFloor, interruptsReply, stopPlayback } from '../playback'
 import { trayStayedHint } from '../voice-ride'
 import { keepVoiceInput, pushVoiceInput } from '../voice-uplink'
 import { deps } from './deps'
@@ -40,9 +40,9 @@ export function initPickup(): void {
   })
 }
 
-/** Pressing a key to talk silences the assistant. The cloud hears of it only when there was a reply to interrupt. */
+/** Pressing a key to talk silences the assistant. */
 export function interruptForHold(): void {
-  const audible = replySounds()
+  const audible = interruptsReply()
   if (audible) wsSend({ type: FRAME.BARGE_IN, why: 'speech', brain: uplinkBrain() })
   stopPlayback('ptt_press', audible)
   giveUserTheFloor()

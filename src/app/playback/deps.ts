@@ -4,6 +4,8 @@ import type { ThreadId } from '@/wire/types'
 
 export interface PlaybackDeps {
   ensureSession(): void
+  /** The turns that the cloud has begun and not ended. */
+  turnsAtWork(thread: ThreadId): string[]
   /** An agent's live narration gives way to its reply. */
   liveSayReply(thread: ThreadId, frame: { type?: string; text?: string }): void
   NCI: { sync(): void }

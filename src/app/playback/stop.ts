@@ -8,6 +8,7 @@ import { logEl } from '@/ui/bubble'
 import { recEnds } from '@/ui/rec-indicator'
 import { pauseSilencer } from '@/ui/silencer'
 import type { SpeakStopDeps } from '@/util/stop-speak'
+import { isFiller, rootTurn } from '@/util/turn-id'
 import { onWipe } from '@/util/wipe'
 import { FRAME } from '@/wire/frames'
 import { renderHead } from '../head-status'
@@ -57,14 +58,24 @@ export function giveUserTheFloor(): void {
   void player.replay(recEnds)
 }
 
-/** An old message that is played again is none: whoever talks over it does not mean what is at work now. */
+/** Of a reply that came live; not of an old message. */
 export function replySounds(): boolean {
-  return allLives().some(({ sources }) => sources.size > 0)
+  return allLives().some(sounds)
 }
 
-/** The user has begun to speak. The cloud is told only when there was a reply to talk over. */
+/**
+ * Whether the cloud must hear that the user begins to talk. It may then stop what it is at work on, so somebody who
+ * talks over an old message, or over an answer whose turn has ended, must not be taken to mean that.
+ */
+export function interruptsReply(): boolean {
+  const atWork = deps.turnsAtWork(activeBrain)
+  const isOfThese = ({ turn }: LiveReply) => isFiller(turn) || atWork.includes(rootTurn(turn))
+  return aiIsSpeaking() && (atWork.length === 0 || allLives().filter(sounds).some(isOfThese))
+}
+
+/** The user has begun to speak. */
 export function interruptLiveSpeech(): void {
-  const speaking = replySounds()
+  const speaking = interruptsReply()
   noteInterrupted(allLives().flatMap((reply) => (hasMoreToSay(reply) ? reply.turn : [])))
   stopPlayback('vad_speech_start', true)
   for (const reply of allLives()) if (speechInterrupted(reply.turn)) dropPieces(reply)
@@ -92,6 +103,10 @@ export function voiceUnderWay(): boolean {
 /** Whether anything that was said since then sounds, or will by itself. */
 export function voiceGoesOn(since: number): boolean {
   return allLives().some((reply) => reply.startedAt >= since && goesOn(reply))
+}
+
+function sounds({ sources }: LiveReply): boolean {
+  return sources.size > 0
 }
 
 function goesOn(reply: LiveReply): boolean {

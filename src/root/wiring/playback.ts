@@ -9,6 +9,7 @@ import { getCtx, initAudioContext, toneCtx } from '@/ui/audio-context'
 import { initSfx } from '@/ui/sfx'
 import { pauseSilencer } from '@/ui/silencer'
 import { agentIdOf } from '@/util/brain-id'
+import type { ThreadId } from '@/wire/types'
 import { releaseMic } from '../audio'
 import { work } from '../blocks'
 import { ensureSession } from '../connection'
@@ -26,6 +27,7 @@ export {
   liveBusy,
   playerBusy,
   playUnreadChain,
+  replySounds,
   stopPlayback,
   voiceGoesOn,
 } from '@/app/playback'
@@ -44,7 +46,8 @@ export function wire(): void {
   })
   initSfx(toneCtx)
   initVoiceReport(getCtx)
-  initPlayback({ ensureSession, liveSayReply: (...reply) => work.now?.liveSayReply(...reply), NCI, NVC })
+  const turnsAtWork = (thread: ThreadId) => Object.keys(replyBooks.replyingByBrain[thread] ?? {})
+  initPlayback({ ensureSession, turnsAtWork, liveSayReply: (...reply) => work.now?.liveSayReply(...reply), NCI, NVC })
 }
 
 /** Also in another thread: whoever comes back to it hears the answer without a further tap on any sound. */
