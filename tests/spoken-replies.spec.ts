@@ -269,6 +269,40 @@ test('the header says that it speaks only while there is something to hear, unti
   await expect.poll(says).toEqual(["It's speaking…", 1])
 })
 
+test('the header says that it speaks for as long as it does, also when the turn ended long before', async ({
+  cloud,
+  phone,
+  ear,
+}) => {
+  const stopKey = phone.page.locator('.replystop')
+  const reply = spokenReply(cloud, 1)
+  reply.start()
+  reply.say('On and on.', ENDLESS)
+  await stopKey.waitFor()
+  reply.end('On and on.')
+  cloud.faults.send({ type: 'reply_end', turn: 1, brain: 'assistant' })
+  await stopKey.waitFor({ state: 'detached' })
+  await expect.poll(ear.sounding).toBe(true)
+  await expect.poll(phone.status).toBe("It's speaking…")
+  await bar(phone, 'On and on.').click()
+  await expect.poll(phone.status).toBe('')
+})
+
+test('whoever talks over an answer whose turn has ended does not stop the next one', async ({ cloud, phone, ear }) => {
+  cloud.script(() => {})
+  const [answer, next] = [spokenReply(cloud, 1), spokenReply(cloud, 2)]
+  answer.say('On and on.', ENDLESS)
+  answer.end('On and on.')
+  next.start()
+  await phone.page.locator('.replystop').waitFor()
+  await expect.poll(ear.sounding).toBe(true)
+  await phone.call('playback', 'interruptLiveSpeech')
+  await expect.poll(ear.sounding).toBe(false)
+  await phone.say('And push it')
+  await cloud.until('text')
+  expect(cloud.journal.frames('barge_in')).toEqual([])
+})
+
 test('in a suspended context a reply stays unheard and holds nobody up; a tap goes on with it', async ({
   cloud,
   phone,

@@ -29,6 +29,7 @@ beforeEach(() => {
     callStatusText: () => '',
     userTalks: () => false,
     voiceGoesOn: () => true,
+    replySounds: () => false,
     onActivity() {},
     onConnChange() {},
   })

@@ -36,6 +36,8 @@ export interface HeadStatusDeps {
   callStatusText(): HeadText
   /** Whether anything that was said since then sounds, or will by itself. */
   voiceGoesOn(since: number): boolean
+  /** A reply of the open thread can be heard, perhaps long after its turn has ended. */
+  replySounds(): boolean
   /** What the assistant is doing may have changed. */
   onActivity(): void
   /** What `connLine` says may have changed. */
@@ -144,11 +146,14 @@ function openReply(): ReplyMeta | undefined {
 function workOut(): HeadLine {
   const reply = openReply()
   const agent = deps.agentStatusOf(activeBrain)
+  const thinking = activeBrain === 'assistant' ? isThinking() : reply?.spoke === false
   const atWork = agent?.busy ? agent.activity || (reply ? '' : phaseLine('speaking').text) : ''
   return headSays({
     talking: deps.userTalks(),
-    speaking: reply?.spoke === true && (!reply.aloud || deps.voiceGoesOn(reply.startedAt)),
-    thinking: activeBrain === 'assistant' ? isThinking() : reply?.spoke === false,
+    speaking: reply
+      ? reply.spoke && (!reply.aloud || deps.voiceGoesOn(reply.startedAt))
+      : !thinking && deps.replySounds(),
+    thinking,
     reading: reply?.reading === true,
     doing: atWork || (reply?.activity ?? ''),
     rest: deps.callStatusText(),

@@ -44,6 +44,7 @@ beforeEach(() => {
     callStatusText: () => '',
     userTalks: () => false,
     voiceGoesOn: () => true,
+    replySounds: () => false,
     onActivity: nothing,
     onConnChange: nothing,
   })

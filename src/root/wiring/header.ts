@@ -33,6 +33,7 @@ export function wireHeader(): void {
     agentStatusOf: (thread) => agentStatusMap[agentIdOf(thread)],
     userTalks: () => call.now?.userTalks() ?? false,
     voiceGoesOn: (since) => playback.now?.voiceGoesOn(since) ?? true,
+    replySounds: () => playback.now?.replySounds() ?? false,
     callStatusText: () => call.now?.callStatusText() ?? '',
     onActivity: watchStatus,
     onConnChange: showLineElsewhere,
