@@ -1,6 +1,7 @@
 /** Two tabs of one device: neither ends the other's session, and none of their lines is left behind. */
 
 import { lastCode, PASSWORD, signedInAs, signIn, signOut, submitCode } from './support/account'
+import { file, pick } from './support/files'
 import { expect, test } from './support/journey'
 
 const ME = 'me@uvra.test'
@@ -72,6 +73,45 @@ test('so is a voice message', async ({ cloud, phone }) => {
   await phone.setOffline(false)
   await phone.bubble('left behind').waitFor()
   expect(cloud.journal.frames('audio_start')).toHaveLength(1)
+})
+
+test('a tab that is opened while something waits leaves it to the first, and can take it back', async ({
+  cloud,
+  phone,
+}) => {
+  cloud.script(() => {})
+  await phone.open('assistant')
+  await phone.say('zero')
+  await cloud.until('input_ack')
+  cloud.faults.lose('user_file')
+  await pick(phone, file('a.txt', 'text/plain'))
+  await phone.say('the file')
+  await expect.poll(() => phone.stored('ew_outbox_v1')).toContain('"state":"sent"')
+  const comeBack = cloud.faults.refuse()
+  cloud.faults.drop()
+  await phone.bubble('the file').locator('.sendwait').waitFor()
+  await phone.say('never mind')
+  await phone.say('one')
+
+  const other = await phone.newTab()
+  await other.open('assistant')
+  await other.bubble('one').locator('.sendwait').waitFor()
+  await other.bubble('never mind').getByRole('button', { name: 'Delete' }).click()
+  await other.page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click()
+  await phone.bubble('never mind').waitFor({ state: 'detached' })
+  await phone.setOffline(true)
+  comeBack()
+  await phone.setOffline(false)
+  for (const tab of [phone, other]) {
+    await tab.connected()
+    await expect.poll(() => tab.page.locator('.sendwait').count()).toBe(0)
+  }
+  await other.say('two')
+  await phone.bubble('two').waitFor()
+  const sent = cloud.journal.of('up').flatMap(({ frame: { type, text, caption } }) => {
+    return type === 'text' || type === 'user_file' ? (text ?? caption) : []
+  })
+  expect(sent).toEqual(['zero', 'the file', 'one', 'two'])
 })
 
 test('a line that lacked consent waits, and goes with the next once another tab gave it', async ({ cloud, phone }) => {

@@ -264,6 +264,26 @@ test('what a closed tab has sent goes out again, but a file only past a history 
   expect(sent).toEqual(['line', 'file'])
 })
 
+test('a line of another tab that lives goes out from here only once that one has had its time, a file never', async () => {
+  const other = 'uvra-tab:other'
+  let end = () => {}
+  void navigator.locks.request(other, () => new Promise<void>((resolve) => (end = resolve)))
+  outbox.outboxRegister('file', { send: ({ cmid }) => sent.push(cmid) > 0 })
+  const theirs = [typed('line'), { cmid: 'file', kind: 'file', payload: { type: 'user_file' } }]
+  const entries = theirs.map((entry) => ({ ...entry, uid: 'ann', tab: 'other', state: 'unsent', ts: Date.now() }))
+  localStorage.setItem('ew_outbox_v1', JSON.stringify({ owner: 'ann', entries }))
+  load()
+  await reconnect()
+  outbox.outboxAdd(typed('ours'))
+  outbox.outboxRelease()
+  expect([held(), sent]).toEqual([['line', 'file', 'ours'], []])
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(sent).toEqual(['line', 'ours'])
+  end()
+  dispatchEvent(new StorageEvent('storage', { key: 'ew_outbox_v1' }))
+  await expect.poll(() => sent).toEqual(['line', 'ours', 'file'])
+})
+
 test('what is settled stays so when another tab writes at the same moment and brings it back', async () => {
   await openLine()
   outbox.outboxTrack(typed('1'))

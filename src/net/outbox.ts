@@ -15,6 +15,7 @@ import {
   dedupe,
   inOrder,
   isInDoubt,
+  isLeftToOthers,
   isOnThisLine,
   mayRelease,
   mustGoOut,
@@ -22,7 +23,7 @@ import {
   setDedupe,
 } from './outbox/order'
 import { isExpired, OUTBOX_KEY, ofOtherTabs, TAKEN_BACK_KEY, takenBack } from './outbox/shelf'
-import { afterTab } from './tabs'
+import { afterTab, TAB_ID } from './tabs'
 import type { SentFile } from './upload'
 import { getTransportOwner } from './ws'
 
@@ -52,8 +53,8 @@ export function initOutbox(given: OutboxDeps): void {
   addEventListener('storage', ({ key }) => {
     if (key === TAKEN_BACK_KEY) box.withdraw(takenBack())
     if (key !== OUTBOX_KEY) return
-    box.tidy()
-    watchOtherTabs()
+    followOtherTabs()
+    outboxRelease()
   })
 }
 
@@ -63,6 +64,7 @@ export function outboxRegister(kind: InputKind, handlers: KindHandlers): void {
   if (!loaded) {
     loaded = true
     box.load()
+    followOtherTabs()
     startChecking()
   }
   if (handlers.restore) void box.restoreRecordings(handlers.restore).then(outboxRelease)
@@ -168,7 +170,7 @@ export function outboxOnReady({ uid }: Down<'ready'>): void {
   wait(SNAPSHOT_WAIT_MS - READING_MS, () => wait(READING_MS, stopWaiting))
   if (uid) box.adoptOwner(uid)
   if (getTransportOwner() === 'native') outboxFollowCall()
-  watchOtherTabs()
+  followOtherTabs()
 }
 
 /** A native call has the line, and what is said in it waits for no history. What was written before must go first. */
@@ -220,7 +222,7 @@ export function outboxAfterSnapshot(history: readonly WireEntry[]): Set<string> 
     if (known.has(entry.cmid)) box.confirm(entry, 'hist')
     else if (box.ask(entry, 'landed')) box.confirm(entry, 'landed')
     else if (mustGoOut(entry)) entry.state = 'unsent'
-    else if (!isOnThisLine(entry)) {
+    else if (!isLeftToOthers(entry) && !isOnThisLine(entry)) {
       entry.judged = true
       continue
     }
@@ -232,9 +234,7 @@ export function outboxAfterSnapshot(history: readonly WireEntry[]): Set<string> 
 
 /** Sends what waits, oldest first, as far as it can go now. The rest says that it waits. */
 export function outboxRelease(): void {
-  const back = takenBack()
-  // A tab that was asleep has not heard of it.
-  if (inOrder().some(({ cmid }) => back.has(cmid))) box.withdraw(back)
+  heedTakenBack()
   const mayGo = (entry: OutboxEntry) => blocksLater(entry) && !awaitsUpload(entry)
   if (mayRelease()) inOrder().filter(mayGo).every(send)
   const left = inOrder().filter((entry) => entry.state === 'unsent' && blocksLater(entry))
@@ -250,7 +250,7 @@ export function outboxShow(entries = inOrder()): void {
 export function outboxRetry(cmid: string, line?: RememberedLine): boolean {
   const entry = outboxEntry(cmid) ?? (line && rebuild(cmid, line))
   if (!entry) return false
-  Object.assign(entry, { stuck: false, again: Date.now() })
+  Object.assign(entry, { stuck: false, again: Date.now(), tab: TAB_ID })
   if (!outboxHasWaiting(entry.brain, cmid) && send(entry)) return true
   outboxUnsent(cmid)
   return false
@@ -279,13 +279,15 @@ function rebuild(cmid: string, line: RememberedLine): OutboxEntry | null {
 }
 
 function send(entry: OutboxEntry): boolean {
-  if (entry.inQuestion || isInDoubt(entry) || !box.isOwners(entry) || !deps.mayLeave()) return false
+  const stays = entry.inQuestion || isLeftToOthers(entry) || isInDoubt(entry)
+  if (stays || !box.isOwners(entry) || !deps.mayLeave()) return false
   if (!box.ask(entry, 'send')) return false
   outboxSent(entry.cmid)
   return true
 }
 
 function markSent(entry: OutboxEntry): void {
+  entry.tab = TAB_ID
   entry.state = 'sent'
   entry.sentOn = thisConn()
   entry.tries++
@@ -297,7 +299,7 @@ function markSent(entry: OutboxEntry): void {
 function setState(cmid: string, state: OutboxEntry['state']): void {
   const entry = outboxEntry(cmid)
   if (!entry) return
-  entry.state = state
+  Object.assign(entry, { state, tab: TAB_ID })
   box.save()
 }
 
@@ -307,7 +309,7 @@ function stopWaiting(): void {
 
 function waitNoLonger(): void {
   const conn = thisConn()
-  const unjudged = mayRelease() ? [] : inOrder()
+  const unjudged = mayRelease() ? inOrder().filter(isLeftToOthers) : inOrder()
   conn.waitedOut = true
   resendUnjudged(unjudged)
 }
@@ -328,11 +330,20 @@ function namesOf({ cmid, kind, url, files = [] }: OutboxEntry): string[] {
   return kind === 'file' ? [cmid, urlTail(url), ...files.map((file) => urlTail(file.url))] : [cmid]
 }
 
-function watchOtherTabs(): void {
-  for (const { tab } of ofOtherTabs()) if (tab) afterTab(tab, inherit)
+/** A tab that was asleep has not heard of it. */
+function heedTakenBack(): void {
+  const back = takenBack()
+  if (inOrder().some(({ cmid }) => back.has(cmid))) box.withdraw(back)
+}
+
+function followOtherTabs(): void {
+  heedTakenBack()
+  box.follow()
+  for (const { tab } of ofOtherTabs()) afterTab(tab, inherit)
 }
 
 function inherit(tabId: string): void {
+  box.follow()
   const left = box.inherit(tabId)
   outboxShow(left)
   startChecking()

@@ -4,8 +4,9 @@ import { attempt, mayFail } from '@/util/attempt'
 import { hashOf } from '@/util/marks'
 import { tokenIdentity } from '@/util/token-identity'
 import { backendToken } from '../backend'
+import { TAB_ID } from '../tabs'
 import type { Confirmation, InputKind, KindHandlers, NewInput, OutboxEntry } from './entry'
-import { clearShelf, hasSettled, noteTakenBack, ofOtherTabs, putOnShelf, takeFromShelf } from './shelf'
+import { clearShelf, hasSettled, isExpired, noteTakenBack, ofOtherTabs, putOnShelf, readShelf } from './shelf'
 
 const MAX_ENTRIES = 200
 /** About ten minutes of speech; what is beyond lives only as long as the page. */
@@ -25,26 +26,37 @@ export function ask(entry: OutboxEntry, what: Question): boolean {
   return attempt('outbox', () => kinds[entry.kind]?.[what]?.(entry)) === true
 }
 
+/** All of it stands here, also what another tab sees to. */
 export function load(): void {
-  const shelf = takeFromShelf()
+  const shelf = readShelf()
   owner ||= shelf.owner
   for (const entry of shelf.entries) if (!entries.has(entry.cmid)) entries.set(entry.cmid, entry)
+  // Nobody would tell when the others have ended.
+  if (!navigator.locks) for (const { tab } of shelf.entries) inherit(tab)
 }
 
 /** Takes over what a tab that has ended left behind for this person. */
 export function inherit(tabId: string): OutboxEntry[] {
-  const left = ofOtherTabs().filter(({ tab, uid, cmid }) => tab === tabId && uid === person() && !entries.has(cmid))
-  for (const entry of left) entries.set(entry.cmid, entry)
+  const theirs = ofOtherTabs().filter(({ tab, uid, cmid }) => tab === tabId && uid === person() && !entries.has(cmid))
+  for (const entry of theirs) entries.set(entry.cmid, entry)
+  const left = [...entries.values()].filter(({ tab }) => tab === tabId)
+  for (const entry of left) entry.tab = TAB_ID
   if (left.length > 0) save()
   return left
 }
 
 export function save(): void {
-  putOnShelf(owner, person(), [...entries.values()])
+  putOnShelf(owner, person(), entries)
 }
 
-/** Another tab has written. */
-export function tidy(): void {
+/** Another tab has written: who sees to what now, and what they have settled. */
+export function follow(): void {
+  const stored = new Map(readShelf().entries.map((entry) => [entry.cmid, entry]))
+  for (const entry of entries.values()) {
+    const written = stored.get(entry.cmid)
+    if (written && written.tab !== TAB_ID) Object.assign(entry, { tab: written.tab, state: written.state })
+    if (!written && entry.tab !== TAB_ID && !isExpired(entry)) confirm(entry, 'hist')
+  }
   if (hasSettled(entries)) save()
 }
 
@@ -62,6 +74,7 @@ export function add({ cmid, kind, brain = '', payload = null, quote = null, ts, 
     tries: 0,
     stuck: false,
     samples: voice.pcm?.length ?? 0,
+    tab: TAB_ID,
     ...voice,
   }
   entries.set(cmid, entry)
@@ -133,9 +146,10 @@ export async function restoreRecordings(restore: NonNullable<KindHandlers['resto
   await withRecordings(async (room) => {
     for (const entry of bare) {
       const pcm = await room.getRecording(entry.cmid)
-      if (!entries.has(entry.cmid)) continue
+      if (!entries.has(entry.cmid) || entry.h) continue
       if (pcm) Object.assign(entry, { pcm, stored: true, h: attempt('outbox', () => restore(entry, pcm)) })
-      else remove(entry)
+      // Another tab may still be storing it.
+      else if (entry.tab === TAB_ID) remove(entry)
     }
     save()
   })

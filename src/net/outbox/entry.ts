@@ -33,8 +33,8 @@ export interface StoredEntry {
   files?: SentFile[]
   /** Where the last of its files lies. A history is known to hold them by that, also when it names no id. */
   url?: string
-  /** The tab that sees to it. */
-  tab?: string
+  /** The tab that sees to it. The others show it, and take over when that one ends or the user asks them to. */
+  tab: string
 }
 
 export interface OutboxEntry extends StoredEntry {

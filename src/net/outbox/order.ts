@@ -3,6 +3,7 @@
 import type { ThreadId } from '@/wire/types'
 import { thisConn } from '../conn-epoch'
 import { local } from '../storage'
+import { TAB_ID } from '../tabs'
 import * as box from './box'
 import type { OutboxEntry } from './entry'
 
@@ -38,10 +39,12 @@ export function outboxHasWaiting(thread: ThreadId, cmid = '', madeBefore = Infin
 
 /** Whether the entry holds up the rest: it will go out by itself, or nobody knows yet whether it arrived. */
 export function blocksLater(entry: OutboxEntry): boolean {
+  if (isLeftToOthers(entry)) return entry.state === 'unsent' && !thisConn().waitedOut
   return leavesByItself(entry) || isInDoubt(entry) || isUnjudged(entry)
 }
 
 export function leavesByItself(entry: OutboxEntry): boolean {
+  if (isLeftToOthers(entry)) return entry.state !== 'held'
   if (!mayRelease()) return mustGoOut(entry)
   // After a reload the code that sends a recording comes later than that for lines.
   const hasSender = entry.kind in box.kinds || !thisConn().waitedOut
@@ -50,7 +53,7 @@ export function leavesByItself(entry: OutboxEntry): boolean {
 
 /** Unless the history holds it: it never left, or it left on an earlier line and the cloud takes each id once. */
 export function mustGoOut(entry: OutboxEntry): boolean {
-  if (entry.unreadable) return false
+  if (entry.unreadable || isLeftToOthers(entry)) return false
   return entry.state === 'unsent' || (entry.state === 'sent' && dedupe && !isOnThisLine(entry))
 }
 
@@ -65,6 +68,14 @@ function isUnjudged(entry: OutboxEntry): boolean {
 /** Its own files, or those that were sent before it into its thread. An upload holds up no other thread. */
 export function awaitsUpload({ cmid, brain, uploading = false }: OutboxEntry): boolean {
   return uploading || earlierThan(cmid).some((entry) => entry.uploading && entry.brain === brain)
+}
+
+/**
+ * Another tab that lives sends it. That one may be frozen: after a while on an open line, what the cloud takes only once
+ * goes out from here as well.
+ */
+export function isLeftToOthers({ tab, kind }: OutboxEntry): boolean {
+  return tab !== TAB_ID && !(thisConn().waitedOut && dedupe && kind !== 'file')
 }
 
 /** An earlier line took it, a resend might be answered twice, and its sender still listens for a sign of it. */

@@ -18,9 +18,6 @@ export const TAKEN_BACK_KEY = 'ew_outbox_back'
 const KEEP_MS = 24 * 60 * 60_000
 export const RECORDINGS_DB = 'ew_outbox'
 
-/** The ids that this page last read or wrote. Any other stored entry is another tab's. */
-let ours = new Set<string>()
-
 export function isExpired({ ts, again = ts }: StoredEntry): boolean {
   return Date.now() - again > KEEP_MS
 }
@@ -36,47 +33,39 @@ export function noteTakenBack(names: readonly string[]): void {
   local.setJson(TAKEN_BACK_KEY, Object.fromEntries([...fresh, ...names.map((name) => [name, now])]))
 }
 
-export function takeFromShelf(): { owner: string; entries: OutboxEntry[] } {
-  const shelf = read()
-  ours = idsOf(shelf.entries)
-  return shelf
-}
-
 export function ofOtherTabs(): StoredEntry[] {
-  return read().entries.filter(({ tab }) => tab !== TAB_ID)
+  return readShelf().entries.filter(({ tab }) => tab !== TAB_ID)
 }
 
 /** `person` is whoever this page's token names; nobody else's entries are kept. */
-export function putOnShelf(owner: string, person: string, entries: OutboxEntry[]): void {
-  const held = idsOf(entries)
-  const isTheirs = ({ cmid, uid }: StoredEntry) => uid === person && !ours.has(cmid) && !held.has(cmid)
-  const others = ofOtherTabs().filter(isTheirs)
+export function putOnShelf(owner: string, person: string, held: ReadonlyMap<string, OutboxEntry>): void {
+  const isOurs = ({ tab }: StoredEntry) => tab === TAB_ID
+  const staysTheirs = (entry: StoredEntry) => {
+    const here = held.get(entry.cmid)
+    return here ? !isOurs(here) : entry.uid === person
+  }
+  const ours = [...held.values()].filter(isOurs)
   const all = [
-    ...others,
-    ...entries.map(({ sentOn, judged, pcm, h, stored, unreadable, uploading, inQuestion, ...lasting }) => ({
-      ...lasting,
-      tab: TAB_ID,
-    })),
+    ...ofOtherTabs().filter(staysTheirs),
+    ...ours.map(({ sentOn, judged, pcm, h, stored, unreadable, uploading, inQuestion, ...lasting }) => lasting),
   ]
   if (all.length === 0) local.remove(OUTBOX_KEY)
-  else if (!local.setJson(OUTBOX_KEY, { owner, entries: all })) return
-  ours = held
+  else local.setJson(OUTBOX_KEY, { owner, entries: all })
 }
 
 /** Two tabs that write at the same moment do not see each other's change: what this one has settled can come back. */
 export function hasSettled(held: ReadonlyMap<string, OutboxEntry>): boolean {
-  return read().entries.some(({ tab, cmid }) => tab === TAB_ID && !held.has(cmid))
+  return readShelf().entries.some(({ tab, cmid }) => tab === TAB_ID && !held.has(cmid))
 }
 
 export function clearShelf(): void {
-  ours.clear()
   if (!mayWriteLocal()) return
   local.remove(OUTBOX_KEY)
   // Needs none of the database's code, which could not be fetched for a sign-out without a network.
   void mayFail('outbox', () => indexedDB.deleteDatabase(RECORDINGS_DB))
 }
 
-function read(): { owner: string; entries: StoredEntry[] } {
+export function readShelf(): { owner: string; entries: StoredEntry[] } {
   const { owner, entries } = asRecord(local.getJson(OUTBOX_KEY))
   const back = takenBack()
   const isWhole = ({ cmid, payload, kind }: StoredEntry) => cmid && (payload || kind === 'voice') && !back.has(cmid)
@@ -125,8 +114,4 @@ function isFileFrame(value: unknown): value is Up<'user_file'> {
 
 function isQuote(value: unknown): value is QuoteRef {
   return isRecord(value) && typeof value.text === 'string'
-}
-
-function idsOf(entries: StoredEntry[]): Set<string> {
-  return new Set(entries.map(({ cmid }) => cmid))
 }
