@@ -64,7 +64,6 @@ export function outboxRegister(kind: InputKind, handlers: KindHandlers): void {
   if (!loaded) {
     loaded = true
     box.load()
-    followOtherTabs()
     startChecking()
   }
   if (handlers.restore) void box.restoreRecordings(handlers.restore).then(outboxRelease)
@@ -241,9 +240,10 @@ export function outboxRelease(): void {
   for (const entry of left) box.ask(entry, 'waiting')
 }
 
-/** At the start: the device may have stored an input here, and not the line that shows it. */
-export function outboxShow(entries = inOrder()): void {
-  for (const entry of entries) box.ask(entry, 'inherited')
+/** At the start, once it is settled who is here. Shows what an earlier page left behind, and takes it over. */
+export function outboxShow(): void {
+  show(inOrder())
+  followOtherTabs()
 }
 
 /** The user's tap. True when the input went out now; otherwise it waits its turn. */
@@ -276,6 +276,11 @@ function take(input: NewInput): OutboxEntry {
 function rebuild(cmid: string, line: RememberedLine): OutboxEntry | null {
   const payload = box.kinds.text?.rebuild?.(line)
   return payload ? take({ cmid, kind: 'text', payload, brain: line.brain, quote: line.quote, ts: line.ts }) : null
+}
+
+/** The device may have stored an input here, and not the line that shows it. */
+function show(entries: OutboxEntry[]): void {
+  for (const entry of entries) box.ask(entry, 'inherited')
 }
 
 function send(entry: OutboxEntry): boolean {
@@ -345,7 +350,7 @@ function followOtherTabs(): void {
 function inherit(tabId: string): void {
   box.follow()
   const left = box.inherit(tabId)
-  outboxShow(left)
+  show(left)
   startChecking()
   if (mayRelease()) resendUnjudged(left)
   const restore = left.some(({ kind }) => kind === 'voice') && box.kinds.voice?.restore

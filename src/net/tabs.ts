@@ -27,11 +27,11 @@ export async function otherTabLives(): Promise<boolean> {
 
 /** Their ids. */
 export async function otherTabs(): Promise<string[]> {
-  const locks = await navigator.locks?.query().catch(() => undefined)
-  const names = locks?.held?.map(({ name = '' }) => name) ?? []
-  return names
-    .filter((name) => name.startsWith(PREFIX) && name !== PREFIX + TAB_ID)
-    .map((name) => name.slice(PREFIX.length))
+  const { held = [] } = (await navigator.locks?.query().catch(() => undefined)) ?? {}
+  // While it sees to what follows the end of a tab, this page holds that one's lock as well.
+  const here = held.find(({ name }) => name === PREFIX + TAB_ID)?.clientId
+  const others = held.filter(({ name = '', clientId }) => name.startsWith(PREFIX) && clientId !== here)
+  return others.map(({ name = '' }) => name.slice(PREFIX.length))
 }
 
 /** Runs `step` once that tab has ended, and in one of the remaining tabs at a time. Asked again, it still runs once. */
