@@ -163,6 +163,24 @@ test('while the question stands nothing leaves; what has arrived meanwhile is no
   await expect.poll(() => sentLines(cloud)).toEqual(['hello', 'has arrived', 'waits', 'doubtful', 'last'])
 })
 
+test('nor does a recording whose files arrive meanwhile', async ({ cloud, phone }) => {
+  cloud.script(() => {})
+  await phone.open('assistant')
+  await phone.connected()
+  await pick(phone, picture('a.png'))
+  const arrive = cloud.faults.http('/upload', { hang: true })
+  await phone.call('voice', 'record', 1)
+  const spoken = phone.page.locator('.bubble.me:has(.voice)')
+  await spoken.click({ delay: 600, position: { x: 8, y: 8 } })
+  await phone.page.getByRole('menuitem', { name: 'Delete' }).click()
+  await phone.page.getByRole('alertdialog').waitFor()
+  arrive()
+  await spoken.getByText('Waiting to send').waitFor()
+  expect(cloud.journal.frames('audio_start')).toEqual([])
+  await answer(phone, 'Cancel')
+  expect(await cloud.until('audio_start')).toMatchObject({ files: [{ name: 'a.png' }] })
+})
+
 test('a line that asks for a tap waits for it, and one that was given up can be deleted', async ({ cloud, device }) => {
   const phone = await device({ fakeClock: true })
   await phone.open('assistant')

@@ -7,6 +7,7 @@ import {
   leavesByItself,
   type OutboxEntry,
   outboxDrop,
+  outboxEntry,
   outboxHas,
   outboxHasWaiting,
   outboxHold,
@@ -136,7 +137,8 @@ async function sendFirstTime(message: VoiceMessage, callGeneration?: number): Pr
     return false
   }
 
-  const mustWait = line === 'no_socket' || outboxHasWaiting(message.brain) || !deps.mayLeave()
+  const isAsked = outboxEntry(cmid)?.inQuestion !== undefined
+  const mustWait = line === 'no_socket' || isAsked || outboxHasWaiting(message.brain) || !deps.mayLeave()
   if (mustWait) parkVoice(message)
   return !mustWait && deliverVoiceInput(message)
 }
