@@ -29,6 +29,8 @@ const BASE64_MAX_CHARS = 35 * 1024 * 1024
 let deps: AttachDeps
 /** Where the open file chooser was asked for, and by whom. */
 let choosing: { thread: ThreadId; samePerson(): boolean } | undefined
+/** A link of the app itself was moved a little while it was clicked. */
+let isOwnDrag = false
 
 export function initAttach(given: AttachDeps): void {
   deps = given
@@ -47,6 +49,10 @@ export function initAttach(given: AttachDeps): void {
   ta.addEventListener('paste', onPaste)
   // Over each new element comes first the one, then the other, and the file may be dropped in between.
   for (const type of ['dragenter', 'dragover', 'drop'] as const) window.addEventListener(type, onDrag)
+  for (const type of ['dragstart', 'dragend'])
+    window.addEventListener(type, () => {
+      isOwnDrag = type === 'dragstart'
+    })
 }
 
 /** Within the tap: an iPhone opens its chooser at no other time. A running call is left alone. */
@@ -87,7 +93,8 @@ function onDrag(event: DragEvent): void {
   const { dataTransfer, type, target } = event
   const isFor = (kind: string) => dataTransfer?.types.includes(kind)
   const isBesideField = !(target instanceof Element && target.matches('input, textarea'))
-  if (!dataTransfer || !(isFor('Files') || (isFor('text/uri-list') && isBesideField))) return
+  const isLink = isFor('text/uri-list') && isBesideField && !isOwnDrag
+  if (!dataTransfer || !(isFor('Files') || isLink)) return
   event.preventDefault()
   if (!isInSight(deps.compose)) dataTransfer.dropEffect = 'none'
   else if (type === 'drop') {
