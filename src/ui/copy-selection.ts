@@ -1,4 +1,4 @@
-/** What is selected in a message leaves as words and their structure: neither in our colours nor with our keys. */
+/** What is selected in a message or a file leaves as words and their structure: neither in our colours nor with our keys. */
 
 import { h, isShortcut } from './dom'
 import { selectionIn } from './selection'
@@ -22,8 +22,9 @@ export function copyAsWords(el: HTMLElement): void {
   el.addEventListener('copy', (event) => {
     const selected = selectionIn(el)
     if (!selected || !event.clipboardData || event.target instanceof HTMLTextAreaElement) return
-    const words = h('div', null, withForm(selected, el))
+    const words = h('div', null, withForm(selected))
     for (const key of words.querySelectorAll('.md-copy, .md-icopy')) key.remove()
+    for (const el of words.querySelectorAll('[style]')) el.removeAttribute('style')
     for (const [block, name] of NAMES)
       for (const el of words.querySelectorAll<HTMLElement>(block))
         el.replaceWith(h(name, { dir: el.dir }, ...el.childNodes))
@@ -35,12 +36,12 @@ export function copyAsWords(el: HTMLElement): void {
   })
 }
 
-function withForm(selected: Range, within: HTMLElement): Node {
+function withForm(selected: Range): Node {
   let words: Node = selected.cloneContents()
   const { commonAncestorContainer: common } = selected
   const isOneLine = !words.textContent?.includes('\n')
   let el = common instanceof Element ? common : common.parentElement
-  for (; el && el !== within && !el.matches(HOLDERS); el = el.parentElement) {
+  for (; el && !el.matches(HOLDERS); el = el.parentElement) {
     if (!el.matches(FORMS) || (isOneLine && el.matches('pre'))) continue
     const form = el.cloneNode()
     form.appendChild(words)

@@ -8,6 +8,7 @@ import { fileTypeIcon } from '@/util/file-icon'
 import { inNativeShell } from '@/util/native-shell'
 import { messageOf } from '@/util/read'
 import { withoutTerminalMarks } from '@/util/terminal-marks'
+import { copyAsWords } from './copy-selection'
 import { drawPages } from './cosmos-doc/pdf-pages'
 import { h, idOf } from './dom'
 import { type FileItem, openWithSystem } from './file-item'
@@ -24,7 +25,7 @@ const QL_FALLBACK_TO_SYSTEM = ['unsupported', 'no_extension']
 
 export function createDocPane(onClose: () => void) {
   const name = h('bdi', { class: 'cosmosdoc-name' })
-  const content = { tabindex: 0, role: 'document', 'aria-labelledby': idOf(name), onkeydown: selectAll }
+  const content = { tabindex: 0, role: 'document', 'aria-labelledby': idOf(name) }
   const text = h('pre', { id: 'cosmosdoc-text', class: 'cosmosdoc-text', dir: 'auto', ...content })
   const pages = h('div', { id: 'cosmosdoc-pages', class: 'cosmosdoc-pages', dir: 'ltr', ...content })
   const cardIcon = h('span', { class: 'cosmosdoc-icon', 'aria-hidden': 'true' })
@@ -50,6 +51,7 @@ export function createDocPane(onClose: () => void) {
   const head = h('div', { class: 'cosmosdoc-head' }, name, saveKey, closeKey('cosmosdoc-x', onClose))
   const root = h('div', { id: 'cosmospop-doc', class: 'cosmospop-node cosmosdoc' }, head, text, pages, card, states)
   initLinkOpen(pages)
+  for (const part of [text, pages]) copyAsWords(part)
   return { root, open }
 
   /** The file shows until `signal` ends it. Nothing of it stays then: hidden, it would keep its memory. */
@@ -129,13 +131,6 @@ export function createDocPane(onClose: () => void) {
       }
     }
   }
-}
-
-/** The engine would select the chat behind it as well. */
-function selectAll(event: KeyboardEvent): void {
-  if (!(event.ctrlKey || event.metaKey) || event.altKey || event.key.toLowerCase() !== 'a') return
-  event.preventDefault()
-  if (event.currentTarget instanceof Element) getSelection()?.selectAllChildren(event.currentTarget)
 }
 
 /** For the developer's console. */
