@@ -12,7 +12,7 @@ import {
   submitCode,
   submitGate,
 } from './support/account'
-import { type Device, expect, test } from './support/journey'
+import { type Device, expect, hold, test } from './support/journey'
 
 const ME = 'me@uvra.test'
 const DEMO = 'demo@uvra.test'
@@ -127,20 +127,28 @@ test('a slow answer at the start does not disturb somebody who is filling in the
   await phone.page.locator('#authCode').waitFor()
 })
 
-test.for(['is lost', 'neither comes nor fails'])(
-  'when the gate’s code %s, it still covers the page and offers another try',
-  async (fate, { device }) => {
-    const phone = await device({ account: null, path: null, fakeClock: true })
-    await phone.page.route(GATE_CODE, (route) => (fate === 'is lost' ? route.abort() : undefined))
-    await phone.visit()
-    await phone.page.locator('#authgate').waitFor()
-    if (fate !== 'is lost') await phone.page.clock.fastForward(10_000)
-    await expect.poll(() => gateSays(phone)).toBe("Couldn't reach the server")
-    await phone.page.unroute(GATE_CODE)
-    await phone.page.click('#authReload')
-    await signIn(phone, ME)
-  },
-)
+test('when the gate’s code does not come, it still covers the page and offers another try', async ({ device }) => {
+  const phone = await device({ account: null, path: null })
+  await phone.page.route(GATE_CODE, (route) => route.abort())
+  await phone.visit()
+  await expect.poll(() => gateSays(phone)).toBe("Couldn't reach the server")
+  await phone.page.unroute(GATE_CODE)
+  await phone.page.click('#authReload')
+  await signIn(phone, ME)
+})
+
+test('a gate whose code neither comes nor fails says so, and opens once it is here', async ({ device }) => {
+  const phone = await device({ account: null, path: null, fakeClock: true })
+  const code = hold()
+  await phone.page.route(GATE_CODE, (route) => code.over.then(() => route.continue()))
+  await phone.visit()
+  await phone.page.locator('#authgate').waitFor()
+  await phone.page.clock.fastForward(10_000)
+  await phone.page.locator('#authReload').waitFor()
+  expect(await gateSays(phone)).toBe("Couldn't reach the server")
+  code.end()
+  await signIn(phone, ME)
+})
 
 test('a verify-only token is kept nowhere and opens nothing until the code is in', async ({ device, cloud }) => {
   const { uid, email = '' } = cloud.account({ verified: false })
