@@ -149,6 +149,14 @@ test.for([
   expect(names.join(' ')).toBe(form)
 })
 
+test('the unseen words of a page are seen where they are pasted', () => {
+  const page = h('div', null, h('span', { style: 'color: transparent; font-size: 9px' }, 'Total'))
+  log.append(page)
+  getSelection()?.selectAllChildren(page)
+  expect(copied(page).getData('text/html')).toBe('<span>Total</span>')
+  page.remove()
+})
+
 test('"select all" means the conversation, not the page around it', async () => {
   const header = h('header', null, 'Atlas')
   log.before(header)
