@@ -100,6 +100,21 @@ test('what one tab takes back the other does not send, nor show', async ({ cloud
   await expect.poll(other.bubbles).toEqual(['keep it'])
 })
 
+test('while one tab asks about a line, the other does not send it, nor what follows', async ({ cloud, phone }) => {
+  await phone.open('assistant')
+  await phone.connected()
+  const comeBack = cutOff(cloud)
+  await isOffline(phone)
+  for (const text of ['drop it', 'keep it']) await phone.say(text)
+  await phone.bubble('keep it').locator('.sendwait').waitFor()
+  const other = await phone.newTab()
+  await other.open('assistant')
+  await askToDelete(other, 'drop it')
+  await reconnect(comeBack, phone, other)
+  await answer(other, 'Delete')
+  await expect.poll(() => sentLines(cloud)).toEqual(['keep it'])
+})
+
 test('so can what went into a dead line, before anybody has noticed', async ({ cloud, phone }) => {
   cloud.script(() => {})
   await phone.open('assistant')

@@ -61,6 +61,20 @@ function reload(): void {
   load()
 }
 
+/** A line and a file. */
+function storeFor(tab: string, state: string): void {
+  const theirs = [typed('line'), { cmid: 'file', kind: 'file', payload: { type: 'user_file' } }]
+  const entries = theirs.map((entry) => ({ ...entry, uid: 'ann', tab, state, ts: Date.now() }))
+  localStorage.setItem('ew_outbox_v1', JSON.stringify({ owner: 'ann', entries }))
+}
+
+/** The tab "other" lives until the operation that this gives is called. */
+function livingTab(): Promise<() => void> {
+  return new Promise((begun) => {
+    void navigator.locks.request('uvra-tab:other', () => new Promise<void>(begun))
+  })
+}
+
 test('what the new history lacks goes out again, oldest first, also after a reload', async () => {
   await openLine()
   for (const cmid of ['arrived', 'lost', 'held']) outbox.outboxTrack(typed(cmid))
@@ -253,9 +267,7 @@ test('when it is full, a sent line goes before one that never left', () => {
 test('what a closed tab has sent goes out again, but a file only past a history that lacks it', async () => {
   outbox.outboxRegister('file', { send: ({ cmid }) => sent.push(cmid) > 0 })
   await reconnect()
-  const theirs = [typed('line'), { cmid: 'file', kind: 'file', payload: { type: 'user_file' } }]
-  const entries = theirs.map((entry) => ({ ...entry, uid: 'ann', tab: 'closed', state: 'sent', ts: Date.now() }))
-  localStorage.setItem('ew_outbox_v1', JSON.stringify({ owner: 'ann', entries }))
+  storeFor('closed', 'sent')
   dispatchEvent(new StorageEvent('storage', { key: 'ew_outbox_v1' }))
   await expect.poll(() => held()).toEqual(['line', 'file'])
   expect(sent).toEqual(['line'])
@@ -265,13 +277,9 @@ test('what a closed tab has sent goes out again, but a file only past a history 
 })
 
 test('a line of another tab that lives goes out from here only once that one has had its time, a file never', async () => {
-  const other = 'uvra-tab:other'
-  let end = () => {}
-  void navigator.locks.request(other, () => new Promise<void>((resolve) => (end = resolve)))
+  const end = await livingTab()
   outbox.outboxRegister('file', { send: ({ cmid }) => sent.push(cmid) > 0 })
-  const theirs = [typed('line'), { cmid: 'file', kind: 'file', payload: { type: 'user_file' } }]
-  const entries = theirs.map((entry) => ({ ...entry, uid: 'ann', tab: 'other', state: 'unsent', ts: Date.now() }))
-  localStorage.setItem('ew_outbox_v1', JSON.stringify({ owner: 'ann', entries }))
+  storeFor('other', 'unsent')
   load()
   await reconnect()
   outbox.outboxAdd(typed('ours'))
@@ -282,6 +290,25 @@ test('a line of another tab that lives goes out from here only once that one has
   end()
   dispatchEvent(new StorageEvent('storage', { key: 'ew_outbox_v1' }))
   await expect.poll(() => sent).toEqual(['line', 'ours', 'file'])
+})
+
+test.each([
+  ['goes out again', true, ['line', 'file'], []],
+  ['asks for a tap, as a resend might be answered twice,', false, [], ['line', 'file']],
+])('what an earlier page sent %s, although its end shows only after the history', async (_, acks, again, red) => {
+  const socket = await openLine()
+  outbox.outboxTrack(typed('answered'))
+  if (acks) ack('answered')
+  else socket.say({ type: 'history', reconcile: true, entries: history('answered') })
+  const end = await livingTab()
+  outbox.outboxRegister('file', { send: ({ cmid }) => sent.push(cmid) > 0, stuck: ({ cmid }) => stuck(cmid) })
+  storeFor('other', 'sent')
+  load()
+  await reconnect()
+  expect([sent, stuck.mock.calls.flat()]).toEqual([[], []])
+  end()
+  dispatchEvent(new StorageEvent('storage', { key: 'ew_outbox_v1' }))
+  await expect.poll(() => [sent, stuck.mock.calls.flat()]).toEqual([again, red])
 })
 
 test('what is settled stays so when another tab writes at the same moment and brings it back', async () => {

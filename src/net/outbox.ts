@@ -8,7 +8,15 @@ import { armPending } from '@/util/pending'
 import type { Down, ThreadId, WireEntry } from '@/wire/types'
 import { thisConn } from './conn-epoch'
 import * as box from './outbox/box'
-import type { Confirmation, InputKind, KindHandlers, NewInput, OutboxEntry, RememberedLine } from './outbox/entry'
+import type {
+  Confirmation,
+  InputKind,
+  KindHandlers,
+  NewInput,
+  OutboxEntry,
+  RememberedLine,
+  StoredEntry,
+} from './outbox/entry'
 import {
   awaitsUpload,
   blocksLater,
@@ -52,8 +60,8 @@ export function initOutbox(given: OutboxDeps): void {
   deps = given
   addEventListener('storage', ({ key }) => {
     if (key === TAKEN_BACK_KEY) box.withdraw(takenBack())
-    if (key !== OUTBOX_KEY) return
-    followOtherTabs()
+    else if (key === OUTBOX_KEY) followOtherTabs()
+    else return
     outboxRelease()
   })
 }
@@ -116,7 +124,7 @@ export function outboxDrop(cmid: string): void {
 
 /** The person has cleared the thread. What has not arrived in it is taken back, and never goes out. */
 export function outboxWithdraw(thread: ThreadId): void {
-  const inThread = inOrder().filter(({ brain }) => brain === thread)
+  const inThread = [...inOrder(), ...ofOtherTabs()].filter(({ brain }) => brain === thread)
   if (inThread.length > 0) box.takeBack(inThread.flatMap(namesOf))
 }
 
@@ -139,6 +147,8 @@ export function outboxQuestion(name: string) {
     },
   }
   if (entry) entry.inQuestion = question
+  // The tab that saw to it must not send it meanwhile.
+  if (entry?.state === 'unsent') outboxUnsent(name)
   return question
 }
 
@@ -221,7 +231,8 @@ export function outboxAfterSnapshot(history: readonly WireEntry[]): Set<string> 
     if (known.has(entry.cmid)) box.confirm(entry, 'hist')
     else if (box.ask(entry, 'landed')) box.confirm(entry, 'landed')
     else if (mustGoOut(entry)) entry.state = 'unsent'
-    else if (!isLeftToOthers(entry) && !isOnThisLine(entry)) {
+    else if (isLeftToOthers(entry)) entry.lackedAfter = entry.tries
+    else if (!isOnThisLine(entry)) {
       entry.judged = true
       continue
     }
@@ -321,17 +332,19 @@ function waitNoLonger(): void {
 
 /**
  * Without a history that lacks them it is safe to send what never left, and what the cloud takes only once. It promises
- * that for lines and recordings: a file that has left waits for the next connection's first history.
+ * that for lines and recordings: a file that has left waits for a first history that lacks it.
  */
 function resendUnjudged(entries: OutboxEntry[]): void {
-  for (const entry of entries) {
-    if (entry.kind !== 'file' && mustGoOut(entry) && !box.ask(entry, 'landed')) entry.state = 'unsent'
+  for (const entry of entries.filter((entry) => !box.ask(entry, 'landed'))) {
+    const isLacking = entry.lackedAfter === entry.tries
+    if (mustGoOut(entry) && (entry.kind !== 'file' || isLacking)) entry.state = 'unsent'
+    else if (isLacking && entry.state === 'sent' && !isLeftToOthers(entry)) askForTap(entry)
   }
   outboxRelease()
 }
 
 /** In the history a file has no id, and goes by its address. */
-function namesOf({ cmid, kind, url, files = [] }: OutboxEntry): string[] {
+function namesOf({ cmid, kind, url, files = [] }: StoredEntry): string[] {
   return kind === 'file' ? [cmid, urlTail(url), ...files.map((file) => urlTail(file.url))] : [cmid]
 }
 

@@ -54,7 +54,10 @@ export function follow(): void {
   const stored = new Map(readShelf().entries.map((entry) => [entry.cmid, entry]))
   for (const entry of entries.values()) {
     const written = stored.get(entry.cmid)
-    if (written && written.tab !== TAB_ID) Object.assign(entry, { tab: written.tab, state: written.state })
+    if (written && written.tab !== TAB_ID) {
+      const { tab, state, tries, stuck, again } = written
+      Object.assign(entry, { tab, state, tries, stuck, again })
+    }
     if (!written && entry.tab !== TAB_ID && !isExpired(entry)) confirm(entry, 'hist')
   }
   if (hasSettled(entries)) save()

@@ -47,7 +47,9 @@ export function putOnShelf(owner: string, person: string, held: ReadonlyMap<stri
   const ours = [...held.values()].filter(isOurs)
   const all = [
     ...ofOtherTabs().filter(staysTheirs),
-    ...ours.map(({ sentOn, judged, pcm, h, stored, unreadable, uploading, inQuestion, ...lasting }) => lasting),
+    ...ours.map(
+      ({ sentOn, judged, lackedAfter, pcm, h, stored, unreadable, uploading, inQuestion, ...lasting }) => lasting,
+    ),
   ]
   if (all.length === 0) local.remove(OUTBOX_KEY)
   else local.setJson(OUTBOX_KEY, { owner, entries: all })
