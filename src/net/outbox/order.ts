@@ -39,8 +39,8 @@ export function outboxHasWaiting(thread: ThreadId, cmid = '', madeBefore = Infin
 
 /** Whether the entry holds up the rest: it will go out by itself, or nobody knows yet whether it arrived. */
 export function blocksLater(entry: OutboxEntry): boolean {
-  // Until it is confirmed: two lines keep no order between them.
-  if (isLeftToOthers(entry)) return entry.state !== 'held' && !thisConn().waitedOut
+  // Until it has arrived: two lines keep no order between them.
+  if (isLeftToOthers(entry)) return entry.state !== 'held' && !thisConn().waitedOut && !box.ask(entry, 'landed')
   return leavesByItself(entry) || isInDoubt(entry) || isUnjudged(entry)
 }
 
