@@ -117,6 +117,15 @@ test('nothing overtakes: not a new line, not a tap, not the lines behind a faile
   expect([sent, outbox.outboxHasWaiting('')]).toEqual([['1', '2', '3'], false])
 })
 
+test('what waits keeps its order when the clock is set back meanwhile', async () => {
+  for (const cmid of ['1', '2', '3']) {
+    outbox.outboxAdd(typed(cmid))
+    vi.setSystemTime(Date.now() - MINUTE_MS)
+  }
+  await reconnect()
+  expect(sent).toEqual(['1', '2', '3'])
+})
+
 test('what is being uploaded keeps its place in its own thread, and holds up no other', async () => {
   const files = { cmid: 'files', kind: 'file', brain: 'agent:a' } as const
   outbox.outboxRegister('file', { send: ({ cmid }) => sent.push(cmid) > 0 })
