@@ -26,7 +26,9 @@ export function listenToSpaceKey(): void {
 function onKeyDown(key: KeyboardEvent): void {
   if (!isTalkKey(key) || key.defaultPrevented || isComposing(key) || !spaceChatActive()) return
   const focused = document.activeElement
-  if (spaceIntent(focused, deps.ta) === 'type' || (focused && focused === reached)) return
+  // A film takes it to go on or to pause.
+  const isTheirs = focused instanceof HTMLVideoElement || (focused && focused === reached)
+  if (isTheirs || spaceIntent(focused, deps.ta) === 'type') return
   key.preventDefault()
   key.stopPropagation()
   if (key.repeat || talking || pttRecording) return
