@@ -25,7 +25,8 @@ export interface Journal {
   until(type: UpName | DownName | 'bytes', matches?: (frame: Fields) => boolean): Promise<Fields>
 }
 
-const UNTIL_MS = 10_000
+/** As long as a journey waits for anything else. */
+const UNTIL_MS = 60_000
 
 export function createJournal(): Journal {
   const entries: JournalEntry[] = []
