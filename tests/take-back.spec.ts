@@ -17,6 +17,15 @@ function cutOff(cloud: Cloud): () => void {
   return comeBack
 }
 
+/** In the open chat. Pages still load. */
+async function loseLine(cloud: Cloud, phone: Device): Promise<() => void> {
+  await phone.open('assistant')
+  await phone.connected()
+  const comeBack = cutOff(cloud)
+  await isOffline(phone)
+  return comeBack
+}
+
 /** The network's return spares the wait for the next try. */
 async function reconnect(comeBack: () => void, ...tabs: Device[]): Promise<void> {
   await tabs[0]?.setOffline(true)
@@ -36,10 +45,7 @@ test('of three lines that wait the middle one is taken back, and the others arri
   cloud,
   phone,
 }) => {
-  await phone.open('assistant')
-  await phone.connected()
-  const comeBack = cutOff(cloud)
-  await isOffline(phone)
+  const comeBack = await loseLine(cloud, phone)
   for (const text of ['one', 'drop the old branch', 'three']) await phone.say(text)
   await askToDelete(phone, 'drop')
   await answer(phone, 'Delete')
@@ -53,10 +59,7 @@ test('of three lines that wait the middle one is taken back, and the others arri
 })
 
 test('so is a recording, by a long press, and its sound goes too', async ({ cloud, phone }) => {
-  await phone.open('assistant')
-  await phone.connected()
-  const comeBack = cutOff(cloud)
-  await isOffline(phone)
+  const comeBack = await loseLine(cloud, phone)
   await phone.call('voice', 'record', 1)
   await expect.poll(() => phone.call('voice', 'countOnDisk')).toBe(1)
   await phone.say('typed')
@@ -80,10 +83,7 @@ test('so is a recording, by a long press, and its sound goes too', async ({ clou
 })
 
 test('what one tab takes back the other does not send, nor show', async ({ cloud, phone }) => {
-  await phone.open('assistant')
-  await phone.connected()
-  const comeBack = cutOff(cloud)
-  await isOffline(phone)
+  const comeBack = await loseLine(cloud, phone)
   for (const text of ['drop it', 'keep it']) await phone.say(text)
   await phone.bubble('keep it').locator('.sendwait').waitFor()
   const other = await phone.newTab()
@@ -101,10 +101,7 @@ test('what one tab takes back the other does not send, nor show', async ({ cloud
 })
 
 test('while one tab asks about a line, the other does not send it, nor what follows', async ({ cloud, phone }) => {
-  await phone.open('assistant')
-  await phone.connected()
-  const comeBack = cutOff(cloud)
-  await isOffline(phone)
+  const comeBack = await loseLine(cloud, phone)
   for (const text of ['drop it', 'keep it']) await phone.say(text)
   await phone.bubble('keep it').locator('.sendwait').waitFor()
   const other = await phone.newTab()
