@@ -1,5 +1,6 @@
 /** Watching an agent work, and answering it: steps, narration, diffs, questions, background tasks, stopping. */
 
+import { setOnline } from '../cloud/computers'
 import type { Script } from '../cloud/turns'
 import { proposeStopAll } from '../cloud/work/stop-all'
 import { signIn } from './support/account'
@@ -163,6 +164,32 @@ test.for([
   await expect.poll(() => textsOf(phone, '#jumpbtm')).toEqual([reader.news])
   const pxMoved = (await place()).map((top, at) => Math.abs(top - Number(before[at])))
   expect(pxMoved.map((px) => px < 1)).toEqual([true])
+})
+
+test('an agent whose computer falls asleep is not said to work, and goes on when that wakes', async ({
+  cloud,
+  phone,
+  desktop,
+}) => {
+  const step = ({ page }: Device) => page.locator('.awl-tx').allTextContents()
+  const studio = cloud.me.computers.find(({ computerId }) => computerId === 'studio')
+  if (!studio) throw new Error('There is no Studio')
+  cloud.freeze()
+  await Promise.all([watch(cloud, phone, 'agent:atlas'), watch(cloud, desktop, 'agent:atlas')])
+  await ask(cloud, phone, 'Buy stamps')
+  for (const device of [phone, desktop]) await expect.poll(() => step(device)).toEqual(['Running a command'])
+
+  setOnline(cloud.me, studio, false)
+  for (const device of [phone, desktop]) {
+    await expect.poll(device.status).toMatch(/This computer went offline/)
+    expect(await step(device)).toEqual([])
+  }
+  await cloud.skip(60_000)
+  setOnline(cloud.me, studio, true)
+  for (const device of [phone, desktop]) await expect.poll(() => step(device)).toEqual(['Running a command'])
+  await cloud.skip(10_000)
+  for (const device of [phone, desktop]) await device.bubble('Done: I added').waitFor()
+  await expect.poll(phone.status).toBe('')
 })
 
 test('a question is answered on one device, and gone on the other', async ({ cloud, phone, desktop }) => {

@@ -68,7 +68,11 @@ export function createTurn(running: RunningTurn, text: string): Turn {
   let spoken = Promise.resolve()
   let speeches = 0
 
-  const pause = (ms: number) => clock.pause(ms, ended.signal)
+  /** An agent sleeps with its computer. */
+  async function pause(ms: number): Promise<void> {
+    await clock.pause(ms, ended.signal)
+    while (agent?.online === false) await clock.pause(LOOK_AGAIN_MS, ended.signal)
+  }
 
   function think(text: string): void {
     announce(account, taskLog({ agentId: ASSISTANT, seq: ++seq, kind: 'thinking', text, at: clock.now(), turn: id }))

@@ -64,7 +64,7 @@ export function reconcileDashRow(row: AgentRow, dashAt: number, now: number): vo
   if (verdict.entry.busy && !known?.busy) followHeadStatus(agentId)
 }
 
-/** The cloud drops the agents of a computer that went away, and never says that their work has ended. */
+/** Of the agents of a computer that went away, the cloud never says that their work has ended. */
 export function forgetAbsentAgents(rows: AgentRow[]): void {
   for (const agentId of Object.keys(deps.agentStatusMap)) {
     if (!rows.some((row) => row.agentId === agentId)) dropStatus(agentId)

@@ -144,7 +144,7 @@ function openReply(): ReplyMeta | undefined {
 }
 
 function workOut(): HeadLine {
-  const reply = openReply()
+  const reply = activeAgentOffline() ? undefined : openReply()
   const agent = deps.agentStatusOf(activeBrain)
   const thinking = activeBrain === 'assistant' ? isThinking() : reply?.spoke === false
   const atWork = agent?.busy ? agent.activity || (reply ? '' : phaseLine('speaking').text) : ''

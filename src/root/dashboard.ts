@@ -123,8 +123,10 @@ function showAccountFigures(dash: Dashboard): void {
 function reconcileBusy(dash: Dashboard, rows: AgentRow[]): void {
   const dashAt = dash.ts ?? 0
   const now = Date.now()
-  for (const row of rows) reconcileDashRow(row, dashAt, now)
-  if (hasRoster(dash)) forgetAbsentAgents(rows)
+  // What was last heard of a computer that went away is not what it does now.
+  const present = rows.filter(({ online }) => online !== false)
+  for (const row of present) reconcileDashRow(row, dashAt, now)
+  if (hasRoster(dash)) forgetAbsentAgents(present)
   // From here on each end is told by itself.
   if (!root.busyKnown) {
     takeAgentRuns(dash.agentHistory ?? [])
