@@ -63,7 +63,6 @@ export function mediaElement({ kind, url, name, mime }: Described): HTMLImageEle
     const player = { class: 'media', controls: true, playsinline: true, 'aria-label': name || t('hist.q_video') }
     return h('video', { ...player, onloadedmetadata: scrollBottomIfPinned })
   }
-  const isPhoto = /jpe?g|hei[cf]/i.test(`${mime} ${extOf(name || url)}`)
   return h('img', {
     class: isSvgSrc(url, mime) ? 'media isvg' : 'media',
     alt: name || t('hist.q_image'),
@@ -73,14 +72,14 @@ export function mediaElement({ kind, url, name, mime }: Described): HTMLImageEle
     decoding: 'async',
     onload(loaded: Event) {
       scrollBottomIfPinned()
-      if (!isPhoto) standOut(loaded)
+      standOut(loaded, name || url, mime)
     },
   })
 }
 
-/** For a picture that has loaded: in the dark, too, its lines are seen. */
-export function standOut({ target }: Event): void {
-  if (target instanceof HTMLImageElement)
+/** For a picture that has loaded: in the dark, too, its lines are seen. A photo has no lines, and is large to look at. */
+export function standOut({ target }: Event, name: string | undefined, mime = ''): void {
+  if (target instanceof HTMLImageElement && !/jpe?g|hei[cf]/i.test(`${mime} ${extOf(name)}`))
     void mayFail('ground', async () => (await import('./ground')).giveGround(target))
 }
 

@@ -15,24 +15,41 @@ const BLOCKS = '.bubble, .als, .als-p, .transcript, .md-list'
 const LINES = `:scope > *, :is(${BLOCKS}) > *`
 
 let log: HTMLElement
+let sizes: ResizeObserver
+let rows: MutationObserver
+let watching = false
 /** Those in view and the one above, the likeliest to be read first. */
 let lines: Line[] = []
 let tapped: Line | undefined
 
 /** `onChange` runs before the next paint, whenever something in the log has come, gone, or changed its size. */
-export function watchLines(logEl: HTMLElement, onChange: () => void): void {
+export function initReading(logEl: HTMLElement, onChange: () => void): void {
   log = logEl
-  const sizes = new ResizeObserver(onChange)
-  const follow = (changes: MutationRecord[]) => {
-    const touched = new Set(changes.flatMap(({ addedNodes, removedNodes }) => [...addedNodes, ...removedNodes]))
-    for (const el of touched) if (el instanceof Element) sizes.unobserve(el)
-    for (const el of touched) if (el instanceof Element && el.parentNode === log) sizes.observe(el)
-    // What is observed anew reports at once, also when rows have only gone.
-    sizes.unobserve(log)
-    sizes.observe(log)
-  }
-  new MutationObserver(follow).observe(log, { childList: true })
+  sizes = new ResizeObserver(onChange)
+  rows = new MutationObserver(followRows)
   log.addEventListener('click', ({ target }) => target instanceof Element && holdTapped(target), { capture: true })
+}
+
+/** Only for somebody who reads: at the bottom, where messages can come in floods, nothing has to keep its place. */
+export function watchLines(on: boolean): void {
+  if (on === watching) return
+  watching = on
+  if (on) {
+    rows.observe(log, { childList: true })
+    for (const el of [log, ...log.children]) sizes.observe(el)
+  } else {
+    rows.disconnect()
+    sizes.disconnect()
+  }
+}
+
+function followRows(changes: MutationRecord[]): void {
+  const touched = new Set(changes.flatMap(({ addedNodes, removedNodes }) => [...addedNodes, ...removedNodes]))
+  for (const el of touched) if (el instanceof Element) sizes.unobserve(el)
+  for (const el of touched) if (el instanceof Element && el.parentNode === log) sizes.observe(el)
+  // What is observed anew reports at once, also when rows have only gone.
+  sizes.unobserve(log)
+  sizes.observe(log)
 }
 
 /** What a tap unfolds must not push its own key away. */

@@ -5,7 +5,7 @@
 
 import { attempt } from '@/util/attempt'
 import { inNextFrame } from '../frame'
-import { driftOfLines, noteLines, watchLines } from './reading'
+import { driftOfLines, initReading, noteLines, watchLines } from './reading'
 
 export interface ScrollState {
   /** The reader has left the bottom. */
@@ -45,7 +45,7 @@ export function initScroll(logEl: HTMLElement): void {
   log.addEventListener('scroll', onScroll, { passive: true })
   // The keyboard or a growing composer changes the box without any scroll event.
   new ResizeObserver(onResize).observe(log)
-  watchLines(log, keepLine)
+  initReading(log, keepLine)
 }
 
 export function scrollState(): ScrollState {
@@ -222,6 +222,7 @@ function notePosition(): void {
   const seen = log.getBoundingClientRect().bottom + log.scrollTop
   seenTo = up ? Math.max(seenTo, seen) : seen
   if (!up) fresh = seenAhead = 0
+  watchLines(up)
   tell()
 }
 

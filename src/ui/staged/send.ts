@@ -155,7 +155,10 @@ async function uploadAndSend(batch: Batch, view: AttachBubbleView): Promise<bool
   const identity = tray.identityGeneration
   const live = () => identity === tray.identityGeneration
   const isWanted = () => live() && !batch.stopped
+  // The bubble, the upload and the entries are a task each: in one, several photos would hold up a slow phone.
+  await nextTask()
   const { uploaded, failed, authFailed } = await uploadStagedItems(files, isWanted, view.setPct, { pool: requests })
+  await nextTask()
   if (!isWanted()) return false
   hideToast()
   if (uploaded.length === 0) return refuse(t(authFailed ? 'attach.upload_auth_fail' : 'attach.upload_fail'))
@@ -206,6 +209,15 @@ function fileFrame(
     tz: deviceTz(),
     ...((brain === 'assistant' || isAgentThread(brain)) && { brain }),
   }
+}
+
+/** Without a timer, which can take a minute while the app is out of sight. */
+function nextTask(): Promise<unknown> {
+  const { port1, port2 } = new MessageChannel()
+  port2.postMessage(null)
+  return new Promise((go) => {
+    port1.onmessage = go
+  }).finally(() => port1.close())
 }
 
 function refuse(reason: string): false {

@@ -201,7 +201,12 @@ function buildCell(item: StagedItem): HTMLElement {
   const name = file.name || t('attach.default')
   const label = h('span', { class: 'pname' }, ...fileLabel(name, file.type))
   const isImage = mediaKindOf(file.type) === 'image'
-  const picture = { alt: name, decoding: 'async', onload: standOut, onerror: () => face.replaceWith(label) }
+  const picture = {
+    alt: name,
+    decoding: 'async',
+    onload: (loaded: Event) => standOut(loaded, name, file.type),
+    onerror: () => face.replaceWith(label),
+  }
   const face = isImage ? h('img', picture) : label
   if (face instanceof HTMLImageElement) showPreview(face, file, url)
 
