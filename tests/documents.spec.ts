@@ -66,9 +66,10 @@ test.for(['en-US', 'ar'])(
     const { page } = phone
     const long = `${'long-'.repeat(20)}name.txt`
     for (const name of ['a.txt', long]) cloud.show('assistant', file(name, 'text/plain'))
-    cloud.show('assistant', file('page.html', 'text/html'))
+    const { url } = cloud.show('assistant', file('page.html', 'text/html'))
+    cloud.say('assistant', { r: 'me', kind: 'file', url, name: 'mine.html' })
     await phone.open('assistant')
-    await page.locator('.filerun').waitFor()
+    await expect.poll(() => page.locator('.filerun').count()).toBe(2)
     const cut = await page
       .locator('.filechip > bdi')
       .evaluateAll((all) => all.flatMap((el) => (el.scrollWidth > el.clientWidth ? el.textContent : [])))
