@@ -244,8 +244,12 @@ test('a sign-in that asks for a code has one sent', async ({ device, cloud }) =>
 test('an address that was verified on one device is verified on the other', async ({ device, cloud }) => {
   const account = cloud.account({ verified: false })
   const [phone, desktop] = [await device({ account }), await device({ account, size: 'desktop' })]
-  const tab = await phone.newTab()
-  await tab.connected()
+  const [waiting, tab] = [await phone.newTab(), await phone.newTab()]
+  for (const one of [waiting, tab]) {
+    await one.connected()
+    await openSettings(one)
+  }
+  await waiting.page.click('#acctVerifyBtn')
   for (const one of [phone, desktop]) {
     await openSettings(one)
     await one.page.click('#acctVerifyBtn')
@@ -262,9 +266,10 @@ test('an address that was verified on one device is verified on the other', asyn
   await desktop.page.locator('#authgate').waitFor({ state: 'hidden' })
   expect(await desktop.page.isVisible('#acctVerifyBtn')).toBe(false)
 
-  await openSettings(tab)
-  await tab.page.click('#acctVerifyBtn')
-  await expect.poll(() => gateSays(tab)).toBe('Email verified ✓')
+  for (const { page } of [waiting, tab]) {
+    await page.locator('#authgate').waitFor({ state: 'hidden' })
+    await page.locator('#acctVerifyBtn').waitFor({ state: 'hidden' })
+  }
 })
 
 test('a forgotten password: from the gate to the mail, the reset page, and into the app', async ({ device, cloud }) => {

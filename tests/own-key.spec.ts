@@ -54,7 +54,8 @@ test('a key is too short, refused, and then taken', async ({ phone, desktop, clo
   await textOf(phone, '#brainbyostatus').toBe('❌ Not connected · Claude did not accept this key.')
 
   await page.selectOption('#brainmodelsel', 'claude-haiku-4-5')
-  await connect(phone, CLAUDE_KEY)
+  // As it comes out of a mail that broke its line.
+  await connect(phone, CLAUDE_KEY.replace('-0123', '-01 \u200b23'))
   await textOf(phone, '#brainbyostatus').toBe('🔗 Haiku 4.5 · connected — your key from here on')
   expect(cloud.journal.frames('byo_key')).toMatchObject([
     { provider: 'claude' },

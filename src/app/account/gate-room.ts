@@ -6,10 +6,10 @@ import { authViews, showAuthView } from '@/ui/auth-views'
 import { isEnter } from '@/ui/dom'
 import { isRemember, setRemember } from './remembered'
 import { authSetMode, doAuthSubmit, type FormMode } from './sign-in'
-import { ACCT, onAccountChange, pendingVerify } from './state'
+import { ACCT, onAccountChange, pendingVerify, VERIFIED_KEY } from './state'
 import { useAnotherAccount } from './switch'
 import { gateBack, noteGateView, renderAccountSwitch } from './switcher'
-import { doVerify, enterApp, leaveVerify } from './verify'
+import { doVerify, enterApp, leaveVerify, noticeVerified } from './verify'
 import '@/ui/auth-views.css'
 import '@/ui/account-rows.css'
 
@@ -50,6 +50,10 @@ export function wireAuth(): void {
 
   onSubmit(reset.el, doRequestReset)
   reset.back.onclick = () => openAuthGate('authMain')
+
+  addEventListener('storage', ({ key }) => key === VERIFIED_KEY && void noticeVerified())
+  document.addEventListener('visibilitychange', () => document.hidden || void noticeVerified())
+  void noticeVerified()
 
   authSetMode('login')
   onAccountChange(renderAccountSwitch)

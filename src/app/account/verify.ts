@@ -13,7 +13,7 @@ import { watchIdentity } from '@/util/identity'
 import { armPending } from '@/util/pending'
 import { asText } from '@/util/read'
 import { enforceLoginGate } from './login-gate'
-import { authOnSession, refreshAccount } from './session'
+import { authOnSession, keepSignedIn, refreshAccount } from './session'
 import { askForPassword, type FormMode, openEmptyForm } from './sign-in'
 import { ACCT, deps, pendingVerify, setAccount, setPendingVerify, type VerifyOnly } from './state'
 
@@ -109,6 +109,13 @@ async function showOutcome(reply: AuthReply | null, holder: VerifyOnly | null): 
     setAccount(account)
   }
   welcome()
+}
+
+/** The code may have been entered in another tab, or on another device. */
+export async function noticeVerified(): Promise<void> {
+  if (ACCT.verified !== false) return
+  await keepSignedIn()
+  if (ACCT.verified && !pendingVerify) welcome()
 }
 
 /** A code that was used on another device is refused on this one. */

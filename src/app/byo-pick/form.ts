@@ -84,7 +84,7 @@ export function createForm() {
   function hintLine() {
     const shown = provider.el.value
     return provHint({
-      hasKey: key.value.trim() !== '',
+      hasKey: typedKey() !== '',
       detected: shown !== '' && detectedProvider() === shown,
       picked: shown !== '' && pickedByHand === shown,
       name: provider.el.selectedOptions[0]?.text ?? shown,
@@ -100,8 +100,13 @@ export function createForm() {
     custom.hidden = model.el.value !== CUSTOM_MODEL
   }
 
+  /** Copied out of a mail or a terminal, it brings their line breaks along, which the field turns into blanks. */
+  function typedKey(): string {
+    return key.value.replace(/[\s\p{Cf}]/gu, '')
+  }
+
   function detectedProvider(): string {
-    return detectProvFromKey(key.value.trim(), byoProvList())
+    return detectProvFromKey(typedKey(), byoProvList())
   }
 
   function onKeyTyped(): void {
@@ -136,7 +141,7 @@ export function createForm() {
   }
 
   async function connect(): Promise<void> {
-    const typed = key.value.trim()
+    const typed = typedKey()
     if (!typed && isByoKeyArriving()) return
     if (!typed && canSwitchNow(getByoKey(), provider.el.value)) {
       if (chosen().model) byoSwitchTo(chosen())
