@@ -145,9 +145,12 @@ test('the spoken language follows the account to another device; the display lan
   phone,
   desktop,
 }) => {
+  const tab = await phone.newTab()
+  await tab.connected()
   await Promise.all([phone, desktop].map(openSettings))
   await choose(phone, '#langDisplay', 'es')
   await choose(phone, '#langSpeech', 'ko')
   const values = () => desktop.page.locator('#langslot .setpg-val').allTextContents()
   await expect.poll(values).toEqual(['English', '한국어'])
+  await expect.poll(() => tab.page.title()).toBe(catalogue['app.title'].es)
 })

@@ -1,8 +1,10 @@
 /** What stands behind the settings and the projects key, the pairing sheet's news, and what keeps the app at hand. */
 
 import { wsSendForCurrentIdentity } from '@/app/account'
+import { applyLang } from '@/app/lang'
 import { onLangChange } from '@/app/on-lang'
 import { APPVER } from '@/app-version'
+import { LANG_KEY } from '@/i18n'
 import { hasArrived } from '@/net/arrival'
 import { authPost } from '@/net/auth-api'
 import { makeGmailApi } from '@/net/gmail-api'
@@ -22,9 +24,15 @@ export { openProjects }
 
 export function wire(): void {
   onLangChange(followDashboard)
+  addEventListener('storage', followLang)
   mountHomeKey('cosmos-projects', 'folder', 'proj.entry', openProjects)
   // Not earlier: on a first visit the worker fetches the whole app. Under `npm run dev` it would hide every change.
   if (import.meta.env.PROD) applySwPolicy(navigator, window)
+}
+
+/** Another tab of this device has changed its language. */
+function followLang({ key, newValue }: StorageEvent): void {
+  if (key === LANG_KEY && newValue) applyLang(newValue)
 }
 
 export function followDashboard(): void {
