@@ -39,6 +39,15 @@ test.each([
   expect(document.activeElement).toBe(opener)
 })
 
+test('Enter confirms what has been asked for long enough to be read', async () => {
+  const onOk = vi.fn()
+  uiConfirm({ title: 'Delete?', okLabel: 'Delete', onOk })
+  document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
+  expect(onOk).not.toHaveBeenCalled()
+  await expect.poll(() => userEvent.keyboard('{Enter}').then(() => sheets().length)).toBe(0)
+  expect(onOk).toHaveBeenCalledOnce()
+})
+
 test('Tab goes round inside the sheet', async () => {
   document.body.append(h('button', null, 'behind'))
   uiConfirm({ title: 'Delete?', okLabel: 'Delete' })

@@ -30,6 +30,9 @@ export interface PromptOptions extends Question {
   maxLength?: number
 }
 
+/** A second Enter comes sooner when it was meant for the key that opened the sheet. */
+const ENTER_AFTER_MS = 600
+
 let slot: Sheet | null = null
 
 export function uiConfirm(options: ConfirmOptions): void {
@@ -100,6 +103,13 @@ function ask(options: ConfirmOptions, input?: Child): () => void {
   )
   if (body) sheet.panel.setAttribute('aria-describedby', 'cfmbody')
   if (unasked) hearOnceRead(sheet.el)
+  else {
+    const openedAt = performance.now()
+    sheet.panel.onkeydown = (event) => {
+      const isForSheet = event.target === sheet.panel && event.timeStamp > openedAt + ENTER_AFTER_MS
+      if (isForSheet && isEnter(event)) accept()
+    }
+  }
   setConfirmSheet(sheet)
   return accept
 }
