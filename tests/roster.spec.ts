@@ -416,11 +416,8 @@ test('the last chat comes back at start; one whose agent is gone does not, nor d
 
   await phone.open('agent:juno')
   cloud.change((account) => account.computers.pop())
-  await expect.poll(() => title(phone)).toBe('computer')
-  expect([await phone.page.getAttribute('#avatar', 'data-av'), await phone.status()]).toEqual([
-    'generic',
-    expect.stringMatching(/went offline/),
-  ])
+  await expect.poll(phone.status).toMatch(/went offline/)
+  expect([await title(phone), await phone.page.getAttribute('#avatar', 'data-av')]).toEqual(['Juno · books', 'engine'])
 
   await phone.reload()
   await phone.row(ATLAS).waitFor()

@@ -10,16 +10,12 @@ import { syncHeadAvatar } from '@/ui/head-avatar'
 import { chatHidden } from '@/ui/tabnav'
 import { agentKindLabel } from '@/util/agent-kind'
 import { dotted } from '@/util/agent-label'
-import { agentIdOf } from '@/util/brain-id'
 import { agentRowOf, akindOf, dashReceived, threadTitle } from '@/util/brain-name'
 import { tierKey, tierOfEmpStrict } from '@/util/perm-tier'
 import { onWipe } from '@/util/wipe'
 import { steer } from './blocks'
 import { notePlace } from './open-thread'
-import { getAgentName, modelOf } from './roster'
-
-/** Whom the text field writes to. An agent that has gone keeps its name there. */
-let addressee = { thread: '', title: '' }
+import { modelOf } from './roster'
 
 /** Every dashboard asks for it; each step touches the page only when it has something new to show. */
 export function updateBrainName(): void {
@@ -38,10 +34,7 @@ export function updateBrainName(): void {
 
 /** In a chat the header says whom the text field writes to. On the list nothing else does. */
 export function updateHint(): void {
-  const agentId = agentIdOf(activeBrain)
-  const hasGone = addressee.thread === activeBrain && agentId && !getAgentName(agentId)
-  if (!hasGone) addressee = { thread: activeBrain, title: threadTitle(activeBrain) }
-  const { title } = addressee
+  const title = threadTitle(activeBrain)
   // In Arabic a Latin agent and its folder would run together, and the agent be the first to be cut off.
   const name = document.dir === 'rtl' ? title.replace(' · ', '\u200f · ') : title
   const hint = t('compose.ph_to', { name })
@@ -69,7 +62,4 @@ export function updateBrainModel(): void {
   byId('chat-head-config').toggleAttribute('hidden', !agent)
 }
 
-onWipe('header', () => {
-  addressee = { thread: '', title: '' }
-  updateBrainName()
-})
+onWipe('header', updateBrainName)

@@ -6,7 +6,7 @@ import { agentKindFamily } from '@/util/agent-kind'
 import { type EngineRow, engineRowOf, findAgent } from '@/util/agent-normalize'
 import { isUnavailable, normUnavailable, type Surface } from '@/util/agent-surfaces'
 import { agentIdOf, agentThread, isAgentThread } from '@/util/brain-id'
-import { akindOf } from '@/util/brain-name'
+import { agentRowOf } from '@/util/brain-name'
 import { asText } from '@/util/read'
 import type { ThreadId } from '@/wire/types'
 import { getComputers } from './roster'
@@ -41,7 +41,7 @@ export function loginRowOf(agentId: string): EngineRow | undefined {
 
 /** Only an agent whose engine has a model catalogue can be given another model. */
 export function modelSwitchApplies(thread: ThreadId): boolean {
-  return isAgentThread(thread) && agentKindFamily(akindOf(thread)) !== undefined
+  return isAgentThread(thread) && agentKindFamily(agentRowOf(thread)?.agentKind ?? '') !== undefined
 }
 
 /** The agent of that thread, or whoever does the open thread's thinking, has no true source for `surface`. */

@@ -2,7 +2,8 @@
 
 import { isLoggedIn } from '@/app/account'
 import { applyAgentNameOverrides, buildAssistantModel, detectedName, type RosterComputer } from '@/util/agent-normalize'
-import { isAgentThread } from '@/util/brain-id'
+import { agentThread, isAgentThread } from '@/util/brain-id'
+import { lastRowOf } from '@/util/brain-name'
 import { asText } from '@/util/read'
 import type { ThreadId } from '@/wire/types'
 import { agentNameOverrides, modelDefByBrain, modelSelByBrain, root, usageByBrain } from './state'
@@ -13,7 +14,7 @@ export function getComputers(): RosterComputer[] {
 
 /** "" for an agent that nobody knows. */
 export function getAgentName(agentId: string): string {
-  const row = root.dashAgents.find((agent) => agent.agentId === agentId)
+  const row = lastRowOf(agentThread(agentId))
   return agentNameOverrides[agentId] || (row ? detectedName(row) : '')
 }
 

@@ -4,6 +4,7 @@ import { t } from '@/i18n'
 import type { AgentRow, Dashboard, ThreadId } from '@/wire/types'
 import { agentTitle, plainName } from './agent-label'
 import { agentIdOf, isAgentThread } from './brain-id'
+import { personTable } from './person-table'
 import { asText, recordsIn } from './read'
 
 export interface BrainNameDeps {
@@ -12,6 +13,9 @@ export interface BrainNameDeps {
   /** "" for an agent that nobody knows. */
   getAgentName(agentId: string): string
 }
+
+/** The cloud drops the agents of a computer that falls asleep, and their chats may be open. */
+const lastSeen = personTable<AgentRow>()
 
 let deps: BrainNameDeps = { getDash: () => ({}), getDashAgents: () => [], getAgentName: () => '' }
 
@@ -29,7 +33,7 @@ export function masterName(): string {
   return t('master.name')
 }
 
-/** An agent that is gone is a nameless computer; its thread must never pass for the cloud assistant's. */
+/** An agent that was never seen is a nameless computer; its thread must never pass for the cloud assistant's. */
 export function brainNameOf(thread: ThreadId): string {
   if (thread === 'assistant') return masterName()
   if (isAgentThread(thread)) return deps.getAgentName(agentIdOf(thread)) || t('agent.computer')
@@ -39,18 +43,25 @@ export function brainNameOf(thread: ThreadId): string {
 
 /** The thread's name, and for an agent its project too. */
 export function threadTitle(thread: ThreadId): string {
-  return agentTitle({ name: brainNameOf(thread), cwd: asText(agentRowOf(thread)?.cwd) })
+  return agentTitle({ name: brainNameOf(thread), cwd: asText(lastRowOf(thread)?.cwd) })
 }
 
 /** The engine kind as the roster has it; "assistant" for the cloud assistant, "" when it is not known. */
 export function akindOf(thread: ThreadId): string {
-  return thread === 'assistant' ? 'assistant' : asText(agentRowOf(thread)?.agentKind)
+  return thread === 'assistant' ? 'assistant' : asText(lastRowOf(thread)?.agentKind)
 }
 
 /** The dashboard's own row of the thread's agent. */
 export function agentRowOf(thread: ThreadId): AgentRow | undefined {
   const agentId = agentIdOf(thread)
   return agentId ? deps.getDashAgents().find((row) => row.agentId === agentId) : undefined
+}
+
+/** The same, or how it was last seen: for who it is, never for how it is. */
+export function lastRowOf(thread: ThreadId): AgentRow | undefined {
+  const row = agentRowOf(thread)
+  if (row) lastSeen[thread] = row
+  return row ?? lastSeen[thread]
 }
 
 /** That row, or what the cloud has kept of a Codex agent since its computer went offline: figures, but no settings. */
