@@ -5,18 +5,10 @@
 
 import { urlTail } from '@/util/hist-entry'
 import { armPending } from '@/util/pending'
-import type { Down, ThreadId, WireEntry } from '@/wire/types'
+import type { Down, WireEntry } from '@/wire/types'
 import { thisConn } from './conn-epoch'
 import * as box from './outbox/box'
-import type {
-  Confirmation,
-  InputKind,
-  KindHandlers,
-  NewInput,
-  OutboxEntry,
-  RememberedLine,
-  StoredEntry,
-} from './outbox/entry'
+import type { Confirmation, InputKind, KindHandlers, NewInput, OutboxEntry, RememberedLine } from './outbox/entry'
 import {
   awaitsUpload,
   blocksLater,
@@ -31,11 +23,13 @@ import {
   setDedupe,
 } from './outbox/order'
 import { isExpired, OUTBOX_KEY, ofOtherTabs, TAKEN_BACK_KEY, takenBack } from './outbox/shelf'
+import { heedTakenBack } from './outbox/take-back'
 import { afterTab, TAB_ID } from './tabs'
 import type { SentFile } from './upload'
 import { getTransportOwner } from './ws'
 
 export { leavesByItself, outboxHasWaiting } from './outbox/order'
+export { outboxQuestion, outboxWithdraw } from './outbox/take-back'
 export type { KindHandlers, OutboxEntry }
 
 interface OutboxDeps {
@@ -120,36 +114,6 @@ export function outboxDrop(cmid: string): void {
   if (!entry) return
   box.remove(entry)
   box.save()
-}
-
-/** The person has cleared the thread. What has not arrived in it is taken back, and never goes out. */
-export function outboxWithdraw(thread: ThreadId): void {
-  const inThread = [...inOrder(), ...ofOtherTabs()].filter(({ brain }) => brain === thread)
-  if (inThread.length > 0) box.takeBack(inThread.flatMap(namesOf))
-}
-
-/** The person is being asked whether to take a message back. Until the answer it stays, and what follows waits. */
-export function outboxQuestion(name: string) {
-  const entry = outboxEntry(name)
-  const question = {
-    /** An earlier line took it, or another tab's, and nobody has said whether it arrived. */
-    mayHaveLeft: [entry, ...ofOtherTabs()].some((held) => held?.cmid === name && held.tries > 0),
-    /** False when it has arrived meanwhile. */
-    takeBack(): boolean {
-      if (entry && outboxEntry(name) !== entry) return false
-      box.takeBack(entry ? namesOf(entry) : [name])
-      outboxRelease()
-      return true
-    },
-    keep(): void {
-      if (entry?.inQuestion === question) entry.inQuestion = undefined
-      outboxRelease()
-    },
-  }
-  if (entry) entry.inQuestion = question
-  // The tab that saw to it must not send it meanwhile.
-  if (entry?.state === 'unsent') outboxUnsent(name)
-  return question
 }
 
 /** The line is gone. What it took and the cloud never confirmed goes out again on the next one, and says so. */
@@ -341,17 +305,6 @@ function resendUnjudged(entries: OutboxEntry[]): void {
     else if (isLacking && entry.state === 'sent' && !isLeftToOthers(entry)) askForTap(entry)
   }
   outboxRelease()
-}
-
-/** In the history a file has no id, and goes by its address. */
-function namesOf({ cmid, kind, url, files = [] }: StoredEntry): string[] {
-  return kind === 'file' ? [cmid, urlTail(url), ...files.map((file) => urlTail(file.url))] : [cmid]
-}
-
-/** A tab that was asleep has not heard of it. */
-function heedTakenBack(): void {
-  const back = takenBack()
-  if (inOrder().some(({ cmid }) => back.has(cmid))) box.withdraw(back)
 }
 
 function followOtherTabs(): void {

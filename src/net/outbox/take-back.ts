@@ -1,0 +1,50 @@
+/** Taking back what has not arrived, in every tab: one message, or all of a thread. */
+
+import { urlTail } from '@/util/hist-entry'
+import type { ThreadId } from '@/wire/types'
+import { outboxEntry, outboxRelease, outboxUnsent } from '../outbox'
+import * as box from './box'
+import type { StoredEntry } from './entry'
+import { inOrder } from './order'
+import { ofOtherTabs, takenBack } from './shelf'
+
+/** The person has cleared the thread. What has not arrived in it is taken back, and never goes out. */
+export function outboxWithdraw(thread: ThreadId): void {
+  const inThread = [...inOrder(), ...ofOtherTabs()].filter(({ brain }) => brain === thread)
+  if (inThread.length > 0) box.takeBack(inThread.flatMap(namesOf))
+}
+
+/** The person is being asked whether to take a message back. Until the answer it stays, and what follows waits. */
+export function outboxQuestion(name: string) {
+  const entry = outboxEntry(name)
+  const question = {
+    /** An earlier line took it, or another tab's, and nobody has said whether it arrived. */
+    mayHaveLeft: [entry, ...ofOtherTabs()].some((held) => held?.cmid === name && held.tries > 0),
+    /** False when it has arrived meanwhile. */
+    takeBack(): boolean {
+      if (entry && outboxEntry(name) !== entry) return false
+      box.takeBack(entry ? namesOf(entry) : [name])
+      outboxRelease()
+      return true
+    },
+    keep(): void {
+      if (entry?.inQuestion === question) entry.inQuestion = undefined
+      outboxRelease()
+    },
+  }
+  if (entry) entry.inQuestion = question
+  // The tab that saw to it must not send it meanwhile.
+  if (entry?.state === 'unsent') outboxUnsent(name)
+  return question
+}
+
+/** A tab that was asleep has not heard of it. */
+export function heedTakenBack(): void {
+  const back = takenBack()
+  if (inOrder().some(({ cmid }) => back.has(cmid))) box.withdraw(back)
+}
+
+/** In the history a file has no id, and goes by its address. */
+function namesOf({ cmid, kind, url, files = [] }: StoredEntry): string[] {
+  return kind === 'file' ? [cmid, urlTail(url), ...files.map((file) => urlTail(file.url))] : [cmid]
+}
