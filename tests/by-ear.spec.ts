@@ -91,6 +91,28 @@ test('a picture is told by its name, and so is what comes without having been as
   await Promise.all([told('Atlas is done'), cloud.say('assistant', { text: 'Atlas is done', proactive: true })])
 })
 
+test('a new view, a first chat and what a search has found are told', async ({ device, cloud }) => {
+  const { page } = await device({ size: 'desktop', account: null })
+  await page.press('#authForgot', 'Enter')
+  await page.locator('h2:focus', { hasText: 'Reset password' }).waitFor()
+  await page.press('#authResetBack', 'Enter')
+  await page.press('#authToggle', 'Enter')
+  await page.fill('#authEmail', 'new@uvra.test')
+  await page.fill('#authPw', 'correct horse')
+  await page.press('#authPw', 'Enter')
+  await page.locator('#authCode:focus').waitFor()
+  await page.fill('#authCode', cloud.mail.at(-1)?.code ?? '')
+  await page.press('#authCode', 'Enter')
+  await page.locator('#backtolist:focus').waitFor()
+
+  const desktop = await device({ size: 'desktop' })
+  for (const key of ['brass', 'iron']) cloud.say('assistant', `The ${key} key.`)
+  await desktop.open('assistant')
+  await desktop.page.press('#histsearch', 'Enter')
+  await desktop.page.keyboard.type('key')
+  await desktop.page.locator('#announcer > *', { hasText: 'Results: 2' }).waitFor({ state: 'attached' })
+})
+
 test('the keyboard keeps its place when its key waits for an answer, and when it goes', async ({ device, cloud }) => {
   const stranger = (await device({ size: 'desktop', account: null })).page
   await stranger.fill('#authEmail', cloud.me.email)

@@ -2,6 +2,7 @@
 
 import { hist } from '@/app/thread'
 import { local } from '@/net/storage'
+import { focusScreen } from '@/ui/screen-focus'
 import { goToChat } from '@/ui/tabnav'
 import { switchAgent } from './open-thread'
 
@@ -13,4 +14,5 @@ export function firstDayAutoOpen(): void {
   if (hist.length > 0) return
   switchAgent()
   goToChat()
+  focusScreen()
 }

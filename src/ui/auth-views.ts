@@ -23,7 +23,11 @@ export function showAuthView(shown: AuthView | null): void {
   for (const view of authViews().all) view.classList.toggle('on', view.id === shown)
   // A key that went away with its view must not take the keyboard out of the dialog.
   const focusIsLost = !document.activeElement?.closest('.authview.on, .cdpick')
-  if (shown && focusIsLost) byId('authgate').focus({ preventScroll: true })
+  if (!shown || !focusIsLost) return
+  // The heading, where there is one, tells a screen reader what has come.
+  const place = document.querySelector<HTMLElement>('.authview.on > h2') ?? byId('authgate')
+  place.tabIndex = -1
+  place.focus({ preventScroll: true })
 }
 
 /** Gives `el` a text that follows the display language. */

@@ -4,6 +4,7 @@ import { t } from '@/i18n'
 import { fmtTime } from '@/util/format'
 import { asText } from '@/util/read'
 import type { SearchHit } from '@/viewcore/hist-sync'
+import { announce } from '../announce'
 import { h, isComposing, isEnter } from '../dom'
 import { icon } from '../icon'
 import { openSheet, type Sheet } from '../sheet'
@@ -93,6 +94,9 @@ export function openSearch(): Sheet {
     if (document.activeElement === more) (rows[0] ?? field).focus()
     more.hidden = !answer.hasMore
     say(query && !list.firstChild ? t('hist.search_none') : '')
+    // Seen at once, and otherwise not known.
+    if (!before && rows.length > 0)
+      announce(t('hist.search_found', { n: `${rows.length}${answer.hasMore ? '+' : ''}` }))
   }
 
   function say(words: string, retry?: () => void): void {

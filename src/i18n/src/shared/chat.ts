@@ -102,6 +102,14 @@ export default {
     es: 'Sin resultados',
     ar: 'لا توجد نتائج',
   },
+  'hist.search_found': {
+    zh: '找到 {n} 条',
+    en: 'Results: {n}',
+    ko: '검색 결과 {n}개',
+    ru: 'Найдено: {n}',
+    es: 'Resultados: {n}',
+    ar: 'النتائج: {n}',
+  },
   'hist.search_failed': {
     zh: '搜索失败',
     en: 'Search failed',
