@@ -107,3 +107,35 @@ test('the language list moves no group to the other column, and Escape closes it
   await page.keyboard.press('Escape')
   expect(await page.getAttribute('#langSpeech .slot:focus', 'aria-expanded')).toBe('false')
 })
+
+test('a page that is shown four times as large leads into every chat, and to its text field', async ({ desktop }) => {
+  await desktop.page.setViewportSize({ width: 320, height: 200 })
+  await desktop.open('agent:juno')
+  await desktop.composer.click()
+  await desktop.say('Hello')
+  await desktop.bubble('Hello').first().click()
+  await desktop.page.click('#backtolist')
+})
+
+test.for(['resizes', 'covers'])(
+  'a keyboard that %s a phone on its side leaves the field and the last words',
+  async (how, { cloud, phone }) => {
+    const { page, composer } = phone
+    cloud.say('assistant', 'The last words.')
+    await page.setViewportSize({ width: 740, height: 360 })
+    await phone.open('assistant')
+    await composer.focus()
+    if (how === 'resizes') await page.setViewportSize({ width: 740, height: 170 })
+    else
+      await page.evaluate(() => {
+        Object.defineProperty(visualViewport, 'height', { value: 170 })
+        visualViewport?.dispatchEvent(new Event('resize'))
+      })
+    const words = phone.bubble('The last words.')
+    const places = async () => {
+      const [above, field] = await Promise.all([words, composer].map(box))
+      return [above.top >= 0, above.bottom <= field.top, field.bottom <= 170]
+    }
+    await expect.poll(places).toEqual([true, true, true])
+  },
+)

@@ -2,8 +2,6 @@
 
 import { setAttr } from '../dom'
 
-const HEIGHT_MAX_PX = 120
-
 let field: HTMLTextAreaElement
 
 export function bindField(ta: HTMLTextAreaElement): void {
@@ -51,6 +49,6 @@ function grow(): void {
   const row = field.parentElement ?? field
   row.style.minHeight = `${row.offsetHeight}px`
   field.style.height = ''
-  if (field.value) field.style.height = `${Math.min(field.scrollHeight, HEIGHT_MAX_PX)}px`
+  if (field.value) field.style.height = `${field.scrollHeight}px`
   row.style.minHeight = ''
 }
