@@ -9,6 +9,9 @@ export function releaseNumber(): Plugin {
   if (!/^v\d+$/.test(RELEASE)) throw new Error(`"${RELEASE}" is no version: write "v" and a number.`)
   return {
     name: 'release-number',
-    transform: { filter: { id: /\/src\/app-version\.ts$/ }, handler: (code) => code.replace(APPVER, RELEASE) },
+    transform: {
+      filter: { id: /\/src\/app-version\.ts$/ },
+      handler: (code) => ({ code: code.replace(APPVER, RELEASE), map: null }),
+    },
   }
 }
