@@ -35,6 +35,7 @@ test.each([
     '|A|B|\n|:--:|--:|\n|1|\n1|2|3\nend',
     'tr(th:center(A)th:right(B))tr(td:center(1)td:right())tr(td:center(1)td:right(2|3))p(end)',
   ],
+  ['a|b\n:-:|-\n`x \\| y`|\\|', 'tr(th:center(a)th(b))tr(td:center(code(x | y))td(|))'],
   ['- a\n- b | c\n--|--', 'ul(li(a))tr(th(- b)th(c))'],
   ['```js\n**a**\n  ```  \nb', 'code:js(**a**)p(b)'],
   ['a\n```\n# never closed', 'p(a)code(# never closed)'],

@@ -7,7 +7,8 @@ import { drawInline } from './inline'
 const FILLED_COLUMNS_MAX = 24
 
 export function isTableStart(line: string, next = ''): boolean {
-  return line.includes('|') && cellsOf(next).every((cell) => /^:?-{2,}:?$/.test(cell))
+  const dashes = next.includes('|') ? /^:?-+:?$/ : /^:?-{2,}:?$/
+  return line.includes('|') && cellsOf(next).every((cell) => dashes.test(cell))
 }
 
 export function tableBlock(head: string, alignmentRow: string, rows: string[]): HTMLElement {
@@ -31,14 +32,14 @@ export function tableBlock(head: string, alignmentRow: string, rows: string[]): 
   return h('div', { class: 'md-tablewrap', tabindex: 0 }, table)
 }
 
-/** Cells beyond `most` stay in the last one, with their bars. */
+/** Cells beyond `most` stay in the last one, with their bars. One behind a backslash belongs to its cell. */
 export function cellsOf(line: string, most = Infinity): string[] {
   const cells = line
     .trim()
-    .replace(/^\||\|$/g, '')
-    .split('|')
+    .replace(/^\||(?<!\\)\|$/g, '')
+    .split(/(?<!\\)\|/)
   if (cells.length > most) cells.push(cells.splice(most - 1).join('|'))
-  return cells.map((cell) => cell.trim())
+  return cells.map((cell) => cell.trim().replaceAll('\\|', '|'))
 }
 
 function alignmentOf(dashes: string): string | undefined {
