@@ -37,7 +37,7 @@ async function scrollTo(top: number): Promise<void> {
 
 beforeEach(async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
-  log.style.height = `${VIEW_PX}px`
+  Object.assign(log.style, { height: `${VIEW_PX}px`, width: '', marginTop: '' })
   log.replaceChildren()
   document.body.append(log)
   say(60)
@@ -92,6 +92,16 @@ test.each([60, 900])('a reader %i px up is left alone and told the count, until 
   expect(log.childElementCount).toBe(300)
 })
 
+test('in small steps, too, a reader gets away from a reply that is being written', async () => {
+  for (let step = 0; step < 6; step++) {
+    await scrollTo(log.scrollTop - 12)
+    scrollBottomIfPinned()
+  }
+  expect([scrollState().up, belowView() > 0]).toEqual([true, true])
+  await scrollTo(log.scrollHeight)
+  expect(scrollState().up).toBe(false)
+})
+
 test('a held redraw keeps the reader in place and counts only what it adds', async () => {
   const top = log.scrollTop - 100
   await scrollTo(top)
@@ -132,6 +142,8 @@ test('when the keyboard takes room, the bottom stays the bottom and a reader sta
 test.each<[string, (read: Element) => unknown]>([
   ['rows above grow', (read) => Object.assign(read.previousElementSibling ?? {}, { style: 'height: 90px' })],
   ['rows above go', (read) => read.previousElementSibling?.remove()],
+  ['rows above go, and the end comes into view', () => log.replaceChildren(...[...log.children].slice(5, 31))],
+  ['a line comes above the log', () => Object.assign(log.style, { height: `${VIEW_PX - 30}px`, marginTop: '30px' })],
   ['a row comes in between what is in view', (read) => read.before(h('div', { style: 'height: 70px' }, 'New'))],
   [
     'they are drawn anew, and rows above them too',
@@ -148,6 +160,15 @@ test.each<[string, (read: Element) => unknown]>([
   await settled()
   const now = [...log.children].find(({ textContent }) => textContent === 'What is being read')
   expect(now?.getBoundingClientRect().top).toBe(how.startsWith('they scroll') ? top - 10 : top)
+})
+
+test('on a phone that is turned, the line that was being read is still in view', async () => {
+  await scrollTo(400)
+  const read = log.children[23]
+  Object.assign(log.style, { height: '60px', width: '300px' })
+  await settled()
+  const [line, view] = [read, log].map((el) => el?.getBoundingClientRect())
+  expect(line && view && line.top >= view.top && line.bottom <= view.bottom).toBe(true)
 })
 
 test('a key above the middle stays under the finger that unfolds something with it', async () => {

@@ -20,6 +20,8 @@ let rows: MutationObserver
 let watching = false
 /** Those in view and the one above, the likeliest to be read first. */
 let lines: Line[] = []
+/** Where the eye was with these, and how wide the log. */
+let noted = { eye: 0, width: 0 }
 let tapped: Line | undefined
 
 /** `onChange` runs before the next paint, whenever something in the log has come, gone, or changed its size. */
@@ -74,6 +76,7 @@ export function noteLines(rest = 0): void {
   const eye = eyeLevel(view)
   const first = firstBelow(log.children, top)
   tapped = undefined
+  noted = { eye, width: view.width }
   lines = [log.children[first - 1] ?? [], linesFrom(log.children, first, top, bottom)]
     .flat()
     .map((el) => {
@@ -84,18 +87,20 @@ export function noteLines(rest = 0): void {
     .sort((a, b) => a.away - b.away)
 }
 
-/** How far the first line that is left has moved. */
+/** How far the first line that is left has moved. On a phone that was turned the eye has moved, too. */
 export function driftOfLines(): number {
+  const view = log.getBoundingClientRect()
+  const turned = view.width === noted.width ? 0 : noted.eye - eyeLevel(view)
   let all: Element[] | undefined
   for (const { el, top } of tapped ? [tapped, ...lines] : lines) {
-    if (isShown(el)) return topInLog(el) - top
+    if (isShown(el)) return topInLog(el) - top + turned
     if (!el.textContent.trim()) continue
     all ??= [...log.querySelectorAll(LINES)]
     const distance = (other: Element) => Math.abs(topInLog(other) - top)
     const [twin] = all
       .filter((other) => other.textContent === el.textContent && isShown(other))
       .sort((a, b) => distance(a) - distance(b))
-    if (twin) return topInLog(twin) - top
+    if (twin) return topInLog(twin) - top + turned
   }
   return 0
 }

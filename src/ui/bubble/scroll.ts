@@ -16,6 +16,8 @@ export interface ScrollState {
 
 /** Room for touch momentum and rounding. */
 const NEAR_BOTTOM_PX = 48
+/** Scroll events of one movement follow each other faster. */
+const CLIMB_MS = 300
 /** How long the glide of the back-to-bottom key may take. */
 const JUMP_MS = 900
 const PIN_DELAYS_MS = [50, 150, 350, 700, 1200]
@@ -32,9 +34,10 @@ let seenTo = 0
 
 /** Where the log stood when we last looked or moved it. */
 let knownTop = 0
-/** Its upper edge on the screen; none while it is hidden. */
-let knownEdge: number | undefined
 let glidingUntil = 0
+/** How far the reader has scrolled up in one movement, however often a reply in the making pulled them down again. */
+let climbed = 0
+let climbedAt = 0
 /** Inside `holdScroll` or `placeScroll`: records land without moving, counting or trimming anything. */
 let stillRedraws = 0
 let pinWanted = false
@@ -45,7 +48,7 @@ export function initScroll(logEl: HTMLElement): void {
   log.addEventListener('scroll', onScroll, { passive: true })
   // The keyboard or a growing composer changes the box without any scroll event.
   new ResizeObserver(onResize).observe(log)
-  initReading(log, keepLine)
+  initReading(log, () => keepLine())
 }
 
 export function scrollState(): ScrollState {
@@ -136,13 +139,7 @@ export function pinInNextFrame(own: boolean): void {
   inNextFrame(framePin)
 }
 
-/** When a line of the header comes or goes, the log's upper edge moves; what is being read must not move with it. */
 function onResize(): void {
-  const { top, height } = log.getBoundingClientRect()
-  const edge = height > 0 ? Math.round(top) : undefined
-  const shift = edge === undefined ? 0 : edge - (knownEdge ?? edge)
-  knownEdge = edge
-  if (up && shift) moveTo(log.scrollTop + shift)
   if (up) notePosition()
   else scrollBottom()
 }
@@ -166,26 +163,29 @@ function cancelPins(): void {
 }
 
 function onScroll(): void {
-  const movedUp = log.scrollTop < knownTop
+  const from = knownTop
   knownTop = log.scrollTop
+  const climb = from - knownTop
+  const movedUp = climb > 0
   // The echo of our own jump comes a frame late. Whatever landed since then has not made anyone a reader.
   if (!up && !movedUp) return
   const wasUp = up
-  keepLine()
-  up = isAway()
+  keepLine(from)
+  up = isAway() || isClimbing(climb)
   if (up && movedUp) cancelPins()
   notePosition()
   if (up && !wasUp) noteLines()
 }
 
 /** Whatever came, grew or went: the line that is being read stays where it is on the screen. */
-function keepLine(): void {
+function keepLine(from = knownTop): void {
   if (!up || stillRedraws > 0 || log.clientHeight === 0) return
   const drift = driftOfLines()
-  const before = log.scrollTop
-  if (Math.abs(drift) >= 1) moveTo(before + drift)
+  // What went above can have brought the end into view, and the engine has then moved the log by itself.
+  const stood = pxBelowView() < 1 ? Math.max(from, log.scrollTop) : log.scrollTop
+  if (Math.abs(drift) >= 1) moveTo(stood + drift)
   seenTo += drift
-  const rest = drift - (log.scrollTop - before)
+  const rest = drift - (log.scrollTop - stood)
   noteLines(Math.abs(rest) < 1 ? rest : 0)
 }
 
@@ -232,6 +232,15 @@ function tell(): void {
 
 function isAway(): boolean {
   return Date.now() >= glidingUntil && pxBelowView() > NEAR_BOTTOM_PX
+}
+
+function isClimbing(px: number): boolean {
+  const now = Date.now()
+  if (px < 0 || now - climbedAt > CLIMB_MS) climbed = 0
+  climbedAt = now
+  // What only lost its end has not been scrolled.
+  climbed += Math.min(px, pxBelowView())
+  return now >= glidingUntil && climbed > NEAR_BOTTOM_PX
 }
 
 function pxBelowView(): number {
