@@ -89,8 +89,12 @@ test('a hold-to-talk call that outlives a reload can still be talked to', async 
   await phone.startCall()
   await phone.tap('pickupToggle')
   await phone.shows({ pickup: 'ptt' })
+  await phone.tap('holdStart')
+  await phone.shows({ holding: true })
   await phone.reload()
-  await phone.shows({ running: true, pickup: 'ptt' })
+  await phone.shows({ running: true, pickup: 'ptt', holding: false })
+  // The new page does not know of the key, and the runtime would hold its microphone open.
+  await expect.poll(() => phone.calls('setPickup')).toEqual([{ mode: 'ptt', holding: false, cancel: false }])
   expect(await phone.status()).not.toContain('just speak')
   await phone.tap('holdStart')
   await phone.shows({ holding: true })

@@ -14,8 +14,9 @@ import { isNotImplemented } from '@/util/bridge-error'
 import type { Settled } from '@/util/native-start-clock'
 import { tokenIdentity } from '@/util/token-identity'
 import { blockIfNoConsent, blockIfNotLoggedIn } from '../account'
-import { showAdoptedCall } from '../call'
+import { CALLPTT, showAdoptedCall } from '../call'
 import { nativeCallRunning } from '../call-state'
+import { setPickup } from './controls'
 import { listen } from './events'
 import {
   type Call,
@@ -94,6 +95,8 @@ async function adopt(): Promise<boolean | undefined> {
   const pickup = second.receipts.pickup || (local.get(PICKUP_RECEIPT_KEY) ?? '')
   claimed.receipts = { ...second.receipts, pickup }
   showAdoptedCall(pickup)
+  // Whoever held the key as the page went has let go of it unheard, and the microphone would stay open.
+  if (CALLPTT.isPtt()) void setPickup({ mode: CALLPTT.mode(), holding: false, cancel: false })
   claimed.frames.hydrate([...first.frames, ...second.frames])
   applyNativeSnapshotState(claimed, second)
   outboxFollowCall()
