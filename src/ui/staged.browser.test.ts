@@ -133,7 +133,7 @@ test('a pasted picture is staged, pasted words are left to the field', () => {
   expect(paste(cell)).toBe(true)
   expect(paste((items) => items.add(picture))).toBe(false)
   expect(names()).toBe('p')
-  expect(paste((items) => items.add(`A contract\n${'word '.repeat(2000)}`, 'text/plain'))).toBe(false)
+  expect(paste((items) => items.add(`A contract.\n${'word '.repeat(2000)}`, 'text/plain'))).toBe(false)
   expect([names(), toast.textContent]).toEqual(['pA contract.txt', t('attach.long_text')])
 })
 

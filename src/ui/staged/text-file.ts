@@ -6,6 +6,9 @@ const NAME_MAX_CHARS = 40
 export function textFile(text: string): File {
   const [firstLine = ''] = text.trim().split('\n')
   const words = firstLine.replace(/[\\/:*?"<>|\s\p{C}]+/gu, ' ').replace(/^[\s.]+/, '')
-  const name = Array.from(words).slice(0, NAME_MAX_CHARS).join('').trim()
+  const name = Array.from(words)
+    .slice(0, NAME_MAX_CHARS)
+    .join('')
+    .replace(/[\s.]+$/, '')
   return new File([text], `${name || 'text'}.txt`, { type: 'text/plain' })
 }
