@@ -1,9 +1,9 @@
 /** What a paste or a drop is meant to bring: files, or words of which the files are only another form. */
 
-interface Transfer<File> {
+interface Transfer<Picked> {
   text: string
   html: string
-  files: readonly File[]
+  files: readonly Picked[]
 }
 
 /** A program's mark for a picture among words. */

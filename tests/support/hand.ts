@@ -16,7 +16,7 @@ export async function handOn(page: Page) {
     await protocol.send('Input.dispatchTouchEvent', { type, touchPoints, timestamp })
     await page.evaluate(() => new Promise(requestAnimationFrame))
   }
-  const hand = {
+  return {
     down: (...fingers: Finger[]) => touch('touchStart', 60, fingers),
     move: (...fingers: Finger[]) => touch('touchMove', 200, fingers),
     lift: (afterMs = 200) => touch('touchEnd', afterMs, []),
@@ -30,7 +30,6 @@ export async function handOn(page: Page) {
       }
     },
   }
-  return hand
 }
 
 /** A mouse's double click, with what is waited for between its halves. Their times are their own here, too. */
