@@ -13,12 +13,7 @@ const NAMES = [
 ] as const
 
 export function copyAsWords(el: HTMLElement): void {
-  // All of it, and not the header and the keys around it.
-  el.addEventListener('keydown', (key) => {
-    if (!isShortcut(key, 'A') || key.shiftKey || key.target instanceof HTMLTextAreaElement) return
-    key.preventDefault()
-    getSelection()?.selectAllChildren(el)
-  })
+  selectAllWithin(el)
   el.addEventListener('copy', (event) => {
     const selected = selectionIn(el)
     if (!selected || !event.clipboardData || event.target instanceof HTMLTextAreaElement) return
@@ -33,6 +28,25 @@ export function copyAsWords(el: HTMLElement): void {
     event.clipboardData.setData('text/html', html)
     event.clipboardData.setData('text/plain', String(getSelection()))
     event.preventDefault()
+  })
+}
+
+/** What has no form but its lines leaves as plain text. */
+export function copyAsLines(el: HTMLElement): void {
+  selectAllWithin(el)
+  el.addEventListener('copy', (event) => {
+    if (!selectionIn(el) || !event.clipboardData) return
+    event.clipboardData.setData('text/plain', String(getSelection()))
+    event.preventDefault()
+  })
+}
+
+/** All of it, and not the header and the keys around it. */
+function selectAllWithin(el: HTMLElement): void {
+  el.addEventListener('keydown', (key) => {
+    if (!isShortcut(key, 'A') || key.shiftKey || key.target instanceof HTMLTextAreaElement) return
+    key.preventDefault()
+    getSelection()?.selectAllChildren(el)
   })
 }
 

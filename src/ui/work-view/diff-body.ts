@@ -2,6 +2,7 @@
 
 import { t } from '@/i18n'
 import type { DiffBlock, DiffRow, DiffSheet } from '@/viewcore/activity-humanize'
+import { copyAsLines } from '../copy-selection'
 import { h } from '../dom'
 import { inNextFrame } from '../frame'
 
@@ -14,6 +15,7 @@ const SIGNS: Partial<Record<DiffRow['k'], string>> = { add: '+', del: '−' }
 export function createDiffBody(label: string) {
   const waiting = h('p', { class: 'wkd-note wkd-wait', role: 'status' }, t('acw.diff.loading'))
   const el = h('div', { class: 'wkd-b', tabindex: 0, role: 'document', 'aria-label': label }, waiting)
+  copyAsLines(el)
   const undrawn = new Map<Element, DiffRow[]>()
   const watcher = new IntersectionObserver(
     (seen) => {
