@@ -75,6 +75,15 @@ test('a turn goes from its first step to its folded summary, and to the diff beh
   await expect
     .poll(() => page.evaluate(() => navigator.clipboard.readText()))
     .toContain('+++ b/NOTES.md\n@@ -1,2 +1,3 @@')
+  // What is selected there is pasted without our colours and line numbers.
+  await page.getByText('Buy <b>stamps</b>').last().selectText()
+  await page.keyboard.press('ControlOrMeta+c')
+  const copied = () =>
+    page.evaluate(async () => {
+      const [item] = await navigator.clipboard.read()
+      return [item?.types, await navigator.clipboard.readText()]
+    })
+  await expect.poll(copied).toEqual([['text/plain'], '- Buy <b>stamps</b>'])
   await page.keyboard.press('Escape')
 
   cloud.changeAgent('atlas', { diffOk: undefined })
@@ -207,6 +216,31 @@ test('a question is answered on one device, and gone on the other', async ({ clo
   await key(desktop, 'Skip it').click()
   expect([await second, cloud.journal.frames('ultra_human_decision').length]).toEqual([false, 2])
   await phone.page.locator('#askhuman').waitFor({ state: 'hidden' })
+})
+
+test('whoever answers an agent in the middle of a word goes on with that word', async ({ cloud, desktop }) => {
+  const { page } = desktop
+  const answerInBetween = async () => {
+    const asked = cloud.ask('May I?')
+    // As soon as it can be heard.
+    await page.locator('.ah-btn:not([aria-disabled])', { hasText: 'Deny' }).click()
+    expect(await asked).toBe(false)
+    await page.locator('#askhuman').waitFor({ state: 'hidden' })
+  }
+  await desktop.row('agent:nova').press('F2')
+  await page.keyboard.type('No')
+  await answerInBetween()
+  await page.keyboard.type('ra')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => desktop.row('agent:nova').textContent()).toContain('Nora')
+  expect(cloud.journal.frames('set_agent_name')).toHaveLength(1)
+
+  await desktop.open('agent:atlas')
+  await page.click('#modelchip')
+  await page.fill('#modelmenu input', 'claude-')
+  await answerInBetween()
+  await page.keyboard.type('next')
+  expect(await page.inputValue('#modelmenu input')).toBe('claude-next')
 })
 
 test.for<[what: string, key: string, ask: (cloud: Cloud, phone: Device) => unknown]>([

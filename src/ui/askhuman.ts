@@ -8,7 +8,7 @@ import { askSyncIsComplete } from '@/wire/fields-ask'
 import type { Down } from '@/wire/types'
 import { actions } from './agent-actions'
 import { standAboveDialogs } from './dialog'
-import { h, setText } from './dom'
+import { closestTo, h, setText } from './dom'
 import { toast } from './notify'
 import { focusScreen } from './screen-focus'
 import { hearOnceRead } from './unasked'
@@ -35,6 +35,9 @@ const bar = h('div', {
   tabindex: -1,
   hidden: true,
   onfocusin,
+  // Whoever answers in between goes on typing where they were, and a menu stays open.
+  onmousedown: (press) => closestTo(press, 'button') && press.preventDefault(),
+  onpointerdown: (press) => press.stopPropagation(),
 })
 const more = h('span', { class: 'ah-more' })
 

@@ -5,7 +5,7 @@
 
 import { t } from '@/i18n'
 import { AGENT_NAME_MAX, sanAgentName } from '@/util/agent-label'
-import { h, isComposing } from './dom'
+import { closestTo, h, isComposing } from './dom'
 
 /** Without `typed` the user is asked for the name. */
 export type OnRename = (agentId: string, current: string, typed?: string) => void
@@ -42,11 +42,9 @@ export function beginInlineRename({ label, host, agentId, name, onRename, onFini
     onblur: () => close('save'),
     onclick: (event) => event.stopPropagation(),
   })
-  // On a phone a tap on something that takes no focus does not always end it here.
-  document.addEventListener('pointerdown', ({ target }) => target !== input && close('save'), {
-    capture: true,
-    signal: open.signal,
-  })
+  // On a phone a tap on something that takes no focus does not always end it here. To answer an agent is no end.
+  const onPress = (press: Event) => press.target === input || closestTo(press, '#askhuman') || close('save')
+  document.addEventListener('pointerdown', onPress, { capture: true, signal: open.signal })
 
   label.hidden = true
   host.classList.add('renaming')
