@@ -44,7 +44,7 @@ export interface OutboxEntry extends StoredEntry {
   sentOn?: object
   /** A later connection's history lacked it, and it was not resent: that is left to the person. */
   judged?: boolean
-  /** It was another tab's when a connection's first history lacked it, and had been sent so many times. */
+  /** How often it had been sent when a connection's first history lacked it, while it was another tab's. */
   lackedAfter?: number
   /** A recording: mono, 16 kHz. */
   pcm?: Int16Array

@@ -57,9 +57,9 @@ let shown: ThreadId = 'assistant'
 let edit: Edit | undefined
 /** What an upload or an edit has taken along, until it is known to have left. */
 const lent = new Set<{ thread: ThreadId; text: string; line?: QueuedLine }>()
-/** Until then the last page's words are all that is kept. */
+/** The last page's words are here. Until then an empty field does not forget them. */
 let isTaken = false
-/** The thread that had gone by then. */
+/** The thread that had gone before that. */
 let gone: ThreadId | undefined
 let restTimer = 0
 let keptLength = 0

@@ -54,7 +54,7 @@ export function giveExports(define: Define): void {
       return true
     },
   })
-  // Behind it, pages offer the way above.
+  // Where it is missing, pages offer a link as above.
   Reflect.deleteProperty(window, 'showSaveFilePicker')
 
   const writeText = navigator.clipboard?.writeText.bind(navigator.clipboard)
