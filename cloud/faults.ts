@@ -21,8 +21,6 @@ import { revokeTokens } from './tokens'
 import { abandonTurns } from './turns'
 import { recogniseHeld } from './voice-in'
 
-export type Faults = ReturnType<typeof createFaults>
-
 /** Whom a fault strikes: an account, a device, or the frames of a thread. Without it, everybody. */
 type On = { uid: string } | { name: string } | ThreadId
 

@@ -49,10 +49,7 @@ export function showOnboarding(): void {
   })
 }
 
-export function closeOnboarding(): void {
-  closeSheet()
-}
-onWipe('sheets', closeOnboarding)
+onWipe('sheets', () => closeSheet())
 
 /** Switches between the service's models and an own key. False when nothing was saved; then no key may be sent. */
 export async function chooseBackend(choice: BackendConfig): Promise<boolean> {

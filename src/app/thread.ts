@@ -23,7 +23,6 @@ import { dropDeleted, HS, loadHist } from './thread/store'
 
 export { activeBrain, setActiveBrain, uplinkBrain } from '@/net/active-brain'
 export { _net, currentThreadEntries, redrawEntries, renderThread, restoreHist, setEntryViews } from './thread/draw'
-export type { EntryViews } from './thread/entry'
 export { _auditAfterHistory, frames, setAuditAfterHistory } from './thread/history-frames'
 export { addLive } from './thread/live'
 export { noteLive } from './thread/live-order'

@@ -37,5 +37,5 @@ export {
   setSendFail,
 } from './ws/line'
 export { askBehind, probeAlive } from './ws/liveness'
-export { claimNativeTransport, getTransportBreadcrumbs, releaseNativeTransport, type SendOutcome } from './ws/native'
+export { claimNativeTransport, getTransportBreadcrumbs, releaseNativeTransport } from './ws/native'
 export { resetTransportIdentity, sendBinary, wsSend, wsSendConfirmed, wsSendOutcome, wsSendUser } from './ws/send'

@@ -16,7 +16,6 @@ export {
   pinBottomSoon,
   pinInNextFrame,
   placeScroll,
-  type ScrollState,
   scrollBottom,
   scrollBottomIfPinned,
   scrollState,

@@ -36,7 +36,7 @@ export function withdrawConsent(): boolean {
 }
 
 /** The click of a link to the policy. Should the overlay fail, the link still goes there. */
-export function openPolicyInApp(click: Event): void {
+function openPolicyInApp(click: Event): void {
   attempt('privacy', () => {
     deps.openPrivacyDoc()
     click.preventDefault()

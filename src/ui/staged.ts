@@ -2,7 +2,7 @@
 
 import './staged.css'
 
-export type { UploadBatchResult, UploadedFile, UploadOptions } from '@/net/upload'
+export type { UploadBatchResult } from '@/net/upload'
 export { rankWhy, tooBigForUpload, UPLOAD_MAX_MB } from '@/util/upload-rules'
 export { type AttachBubbleView, drawAttachBubble } from './staged/bubble'
 export {

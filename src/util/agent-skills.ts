@@ -29,7 +29,7 @@ export interface AgentSkills {
 type Fields = Record<string, unknown>
 
 /** In the order of the menu. */
-export const SKILL_KINDS = ['skill', 'command', 'tool'] as const
+const SKILL_KINDS = ['skill', 'command', 'tool'] as const
 
 export function readAgentSkills(
   dash: Partial<Dashboard>,

@@ -20,7 +20,6 @@ export interface ClosedGroup {
   segs: number
 }
 
-export type SpeechOnset = ReturnType<typeof createSpeechOnset>
 export type TurnGroup = ReturnType<typeof createTurnGroup>
 
 /** Counts a segment's hot frames, which need not follow each other, and commits it once. */

@@ -13,7 +13,7 @@ import { useT } from './activity-humanize/texts'
 import { clockText, EDIT_SHOW, rowsOfWork, summaryOf, workLastAt, workView } from './activity-humanize/work'
 
 export { type DiffBlock, type DiffRow, type DiffSheet, hasDiffText } from './activity-humanize/diff'
-export { type DiffHandle, diffIdOf, type EditedFile, type LineCounts } from './activity-humanize/edits'
+export type { DiffHandle, EditedFile, LineCounts } from './activity-humanize/edits'
 export type { ActivityRow } from './activity-humanize/rows'
 export type { EditsCard, StepEntry, WorkView } from './activity-humanize/work'
 

@@ -76,7 +76,7 @@ export function nativeOutcome(frame: UpFrame): Promise<SendOutcome> | undefined 
   return send.outcome
 }
 
-export function quarantineNativeSends(): void {
+function quarantineNativeSends(): void {
   for (const send of pending.values()) send.quarantine()
 }
 
