@@ -41,11 +41,14 @@ test.each([
 
 test('Enter confirms what has been asked for long enough to be read', async () => {
   const onOk = vi.fn()
+  const onclick = vi.fn()
+  document.body.appendChild(h('button', { onclick }, 'open')).focus()
   uiConfirm({ title: 'Delete?', okLabel: 'Delete', onOk })
   document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
   expect(onOk).not.toHaveBeenCalled()
   await expect.poll(() => userEvent.keyboard('{Enter}').then(() => sheets().length)).toBe(0)
   expect(onOk).toHaveBeenCalledOnce()
+  expect(onclick).not.toHaveBeenCalled()
 })
 
 test('Tab goes round inside the sheet', async () => {

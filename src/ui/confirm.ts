@@ -107,7 +107,10 @@ function ask(options: ConfirmOptions, input?: Child): () => void {
     const openedAt = performance.now()
     sheet.panel.onkeydown = (event) => {
       const isForSheet = event.target === sheet.panel && event.timeStamp > openedAt + ENTER_AFTER_MS
-      if (isForSheet && isEnter(event)) accept()
+      if (!isForSheet || !isEnter(event)) return
+      // The key that opened the sheet gets the focus back, and would hear it too.
+      event.preventDefault()
+      accept()
     }
   }
   setConfirmSheet(sheet)
