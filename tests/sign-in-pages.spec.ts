@@ -217,6 +217,26 @@ test.for([false, true])(
   },
 )
 
+test('where storage refuses everything, a sign-up still leads into the app', async ({ device, cloud }) => {
+  const phone = await device({ account: null, path: null })
+  const { page } = phone
+  await page.addInitScript(() => {
+    Storage.prototype.setItem = () => {
+      throw new DOMException('', 'QuotaExceededError')
+    }
+  })
+  await phone.visit('/signup.html')
+  await page.check('#f_consent')
+  await submit(phone, { email: 'new@uvra.test', pw: PASSWORD })
+  await page.getByText('We sent a code to new@uvra.test.').waitFor()
+  await page.fill('#f_code', lastCode(cloud))
+  const question = page.getByRole('alertdialog').filter({ hasText: 'new@uvra.test' })
+  await question.getByText('Sign in').click()
+  await page.locator('#authgate').waitFor({ state: 'hidden' })
+  await phone.connected()
+  expect(page.url()).not.toContain('token')
+})
+
 test('no destination leads off this origin', async ({ device }) => {
   const { page, visit } = await device({ account: null, path: null })
   for (const next of ['//evil.test', '/\\evil.test', '/\t/evil.test', 'https://evil.test', 'javascript:1', '/\\']) {

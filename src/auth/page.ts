@@ -2,6 +2,7 @@
 
 import { byId, type Child, eraseField, h } from '@/ui/dom'
 import { inNativeShell } from '@/util/native-shell'
+import { unstoredToken } from './service'
 import { type TextKey, tt } from './texts'
 
 const SCREENS = ['formScreen', 'verifyScreen', 'doneScreen'] as const
@@ -86,5 +87,6 @@ export function withNext(path: string): string {
 export function goNext(done: TextKey): void {
   showDone(done)
   setMsg(tt('redirecting'), 'ok')
-  setTimeout(() => location.replace(nextPath()), REDIRECT_MS)
+  const token = encodeURIComponent(unstoredToken)
+  setTimeout(() => location.replace(token ? `/#auth_token=${token}` : nextPath()), REDIRECT_MS)
 }

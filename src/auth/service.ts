@@ -14,6 +14,9 @@ export type Answer = JsonReply
 const BACKEND_KEY = 'ew_backend'
 const TIMEOUT_MS = 12_000
 
+/** The last token, where storage is full or forbidden: the page then hands it to the app in the address. */
+export let unstoredToken = ''
+
 const ERROR_TEXTS = table<TextKey>({
   bad_email: 'badEmail',
   weak_password: 'weakPw',
@@ -50,7 +53,8 @@ export function errText(answer: Answer | null): string {
 export function storeToken(token: string): void {
   if (!token) return
   const stored = local.getJson(BACKEND_KEY)
-  local.setJson(BACKEND_KEY, withCloudToken(isRecord(stored) ? stored : { mode: 'cloud' }, token))
+  const isKept = local.setJson(BACKEND_KEY, withCloudToken(isRecord(stored) ? stored : { mode: 'cloud' }, token))
+  unstoredToken = isKept ? '' : token
   markSignedIn()
 }
 
@@ -87,7 +91,7 @@ export async function addressOf(token: string): Promise<string | undefined> {
  */
 export function storedTokenOf(uid: string): () => string {
   return () => {
-    const token = storedToken()
+    const token = unstoredToken || storedToken()
     return tokenIdentity(token) === uid ? token : ''
   }
 }
