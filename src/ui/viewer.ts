@@ -29,8 +29,12 @@ export function openViewer(picture: HTMLImageElement | { url: string; name: stri
   closeViewer()
   const img = h('img', { id: 'viewerImg', draggable: 'false' })
   const closeKey = h('button', { id: 'viewerClose', class: 'x iconbtn', 'aria-label': t('common.close') }, icon('x'))
-  const layer = h('div', { id: 'viewer', class: 'on on-dark', role: 'dialog' }, closeKey, img)
-  layer.ariaLabel = t('hist.q_image')
+  const layer = h(
+    'div',
+    { id: 'viewer', class: 'on on-dark', role: 'dialog', 'aria-labelledby': img.id, 'aria-label': t('hist.q_image') },
+    closeKey,
+    img,
+  )
   document.body.append(layer)
 
   const ended = new AbortController()
