@@ -120,6 +120,31 @@ test('of a long PDF only the pages near the view are drawn; a file that was clos
   await page.locator('.cosmosdoc-page').first().waitFor()
 })
 
+test('a long text that is being read stays where it is when the phone is turned', async ({ cloud, phone }) => {
+  const { page } = phone
+  const lines = Array.from({ length: 2000 }, (_, n) => `Line ${n}. ${'Many words. '.repeat(9)}`)
+  cloud.show('assistant', file('long.txt', 'text/plain', lines.join('\n')))
+  await phone.open('assistant')
+  await chip(phone, 'long.txt').click()
+  const text = page.locator('#cosmosdoc-text.live')
+  /** How wide the text is, and how far below its upper edge the line stands. */
+  const look = () =>
+    text.evaluate((text) => {
+      const range = new Range()
+      const at = text.textContent.indexOf('Line 1000.')
+      if (text.firstChild) range.setStart(text.firstChild, at)
+      if (text.firstChild) range.setEnd(text.firstChild, at + 4)
+      const below = range.getBoundingClientRect().top - text.getBoundingClientRect().top
+      return { isWide: text.clientWidth > 500, below, isFirst: Math.abs(below) < 40 }
+    })
+  await text.evaluate((text, below) => text.scrollBy(0, below), (await look()).below)
+  for (const isWide of [false, true, false]) {
+    await page.setViewportSize(isWide ? { width: 844, height: 390 } : { width: 390, height: 844 })
+    await expect.poll(look).toMatchObject({ isWide, isFirst: true })
+    await page.evaluate(() => new Promise(requestAnimationFrame))
+  }
+})
+
 test('a page for which the memory does not suffice holds up no other, not even the first', async ({ cloud, phone }) => {
   const { page } = phone
   let at = 0

@@ -10,6 +10,7 @@ import { messageOf } from '@/util/read'
 import { withoutTerminalMarks } from '@/util/terminal-marks'
 import { copyAsWords } from './copy-selection'
 import { drawPages } from './cosmos-doc/pdf-pages'
+import { keepPlace } from './cosmos-doc/text-place'
 import { h, idOf } from './dom'
 import { type FileItem, openWithSystem } from './file-item'
 import { closeKey, fetchLines, iconKey, showOnly, worded } from './file-pane'
@@ -51,6 +52,7 @@ export function createDocPane(onClose: () => void) {
   const head = h('div', { class: 'cosmosdoc-head' }, name, saveKey, closeKey('cosmosdoc-x', onClose))
   const root = h('div', { id: 'cosmospop-doc', class: 'cosmospop-node cosmosdoc' }, head, text, pages, card, states)
   initLinkOpen(pages)
+  keepPlace(text)
   for (const part of [text, pages]) copyAsWords(part)
   return { root, open }
 
