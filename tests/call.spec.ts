@@ -59,7 +59,9 @@ test('a call of two turns: each is heard whole and answered aloud', async ({ dev
   const turn = ['audio_start', 'audio_end', 'utterance_group_end']
   await expect.poll(() => told(cloud)).toEqual([...turn, ...turn, 'call_end'])
   const transcripts = await phone.page.locator('#log .transcript').allTextContents()
-  expect([transcripts, await phone.status()]).toEqual([['Will it rain?', 'No.', 'And on Sunday?', 'A little.'], ''])
+  expect(transcripts).toEqual(['Will it rain?', 'No.', 'And on Sunday?', 'A little.'])
+  // The last word may still sound.
+  await expect.poll(phone.status).toBe('')
 })
 
 test('a sentence that was not understood leaves header and ring at rest', async ({ device, cloud, expectedErrors }) => {
