@@ -94,12 +94,25 @@ test.each([60, 900])('a reader %i px up is left alone and told the count, until 
 
 test('in small steps, too, a reader gets away from a reply that is being written', async () => {
   for (let step = 0; step < 6; step++) {
+    log.dispatchEvent(new WheelEvent('wheel'))
     await scrollTo(log.scrollTop - 12)
     scrollBottomIfPinned()
   }
   expect([scrollState().up, belowView() > 0]).toEqual([true, true])
   await scrollTo(log.scrollHeight)
   expect(scrollState().up).toBe(false)
+})
+
+test('a reader at the bottom stays one while what is at work there shrinks and grows', async () => {
+  vi.advanceTimersByTime(1000)
+  for (let step = 0; step < 6; step++) {
+    log.lastElementChild?.remove()
+    expect(belowView()).toBe(0)
+    log.append(h('div', { style: 'height: 16px' }))
+    await settled()
+    expect(scrollState().up).toBe(false)
+    scrollBottomIfPinned()
+  }
 })
 
 test('a held redraw keeps the reader in place and counts only what it adds', async () => {

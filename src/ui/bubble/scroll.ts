@@ -16,8 +16,8 @@ export interface ScrollState {
 
 /** Room for touch momentum and rounding. */
 const NEAR_BOTTOM_PX = 48
-/** Scroll events of one movement follow each other faster. */
-const CLIMB_MS = 300
+/** How long after a turn of the wheel or a move of the finger a scroll may still come from it. */
+const HAND_MS = 300
 /** How long the glide of the back-to-bottom key may take. */
 const JUMP_MS = 900
 const PIN_DELAYS_MS = [50, 150, 350, 700, 1200]
@@ -37,7 +37,8 @@ let knownTop = 0
 let glidingUntil = 0
 /** How far the reader has scrolled up in one movement, however often a reply in the making pulled them down again. */
 let climbed = 0
-let climbedAt = 0
+/** What shrinks and grows at the end moves the log, too, without any hand. */
+let handAt = 0
 /** Inside `holdScroll` or `placeScroll`: records land without moving, counting or trimming anything. */
 let stillRedraws = 0
 let pinWanted = false
@@ -46,6 +47,7 @@ let delayedPins: number[] = []
 export function initScroll(logEl: HTMLElement): void {
   log = logEl
   log.addEventListener('scroll', onScroll, { passive: true })
+  for (const move of ['wheel', 'touchmove']) log.addEventListener(move, () => (handAt = Date.now()), { passive: true })
   // The keyboard or a growing composer changes the box without any scroll event.
   new ResizeObserver(onResize).observe(log)
   initReading(log, () => keepLine())
@@ -235,12 +237,9 @@ function isAway(): boolean {
 }
 
 function isClimbing(px: number): boolean {
-  const now = Date.now()
-  if (px < 0 || now - climbedAt > CLIMB_MS) climbed = 0
-  climbedAt = now
-  // What only lost its end has not been scrolled.
-  climbed += Math.min(px, pxBelowView())
-  return now >= glidingUntil && climbed > NEAR_BOTTOM_PX
+  if (px < 0 || Date.now() - handAt > HAND_MS) climbed = 0
+  else climbed += Math.min(px, pxBelowView())
+  return Date.now() >= glidingUntil && climbed > NEAR_BOTTOM_PX
 }
 
 function pxBelowView(): number {
