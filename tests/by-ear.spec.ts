@@ -109,7 +109,7 @@ test('a new view, a first chat and what a search has found are told', async ({ d
   for (const key of ['brass', 'iron']) cloud.say('assistant', `The ${key} key.`)
   await desktop.open('assistant')
   await desktop.page.press('#histsearch', 'Enter')
-  await desktop.page.keyboard.type('key')
+  await desktop.page.getByRole('searchbox').fill('key')
   await desktop.page.locator('#announcer > *', { hasText: 'Results: 2' }).waitFor({ state: 'attached' })
 })
 
