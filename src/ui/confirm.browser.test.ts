@@ -39,16 +39,25 @@ test.each([
   expect(document.activeElement).toBe(opener)
 })
 
-test('Enter confirms what has been asked for long enough to be read', async () => {
+test('Enter confirms what has been asked for long enough to be read, and no impatient row of them does', () => {
+  const now = vi.spyOn(performance, 'now').mockReturnValue(0)
   const onOk = vi.fn()
-  const onclick = vi.fn()
-  document.body.appendChild(h('button', { onclick }, 'open')).focus()
+  const opener = document.body.appendChild(h('button', null, 'open'))
+  opener.focus()
   uiConfirm({ title: 'Delete?', okLabel: 'Delete', onOk })
-  document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
+  now.mockRestore()
+  const press = (timeStamp: number) => {
+    const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true })
+    Object.defineProperty(enter, 'timeStamp', { value: timeStamp })
+    document.activeElement?.dispatchEvent(enter)
+    return enter.defaultPrevented
+  }
+  for (const at of [200, 500, 800, 1100]) press(at)
   expect(onOk).not.toHaveBeenCalled()
-  await expect.poll(() => userEvent.keyboard('{Enter}').then(() => sheets().length)).toBe(0)
+  // The key behind the sheet hears nothing of it.
+  expect(press(1800)).toBe(true)
   expect(onOk).toHaveBeenCalledOnce()
-  expect(onclick).not.toHaveBeenCalled()
+  expect(document.activeElement).toBe(opener)
 })
 
 test('Tab goes round inside the sheet', async () => {

@@ -30,7 +30,7 @@ export interface PromptOptions extends Question {
   maxLength?: number
 }
 
-/** A second Enter comes sooner when it was meant for the key that opened the sheet. */
+/** An Enter that comes sooner, after the sheet or after another, was meant for what was there before. */
 const ENTER_AFTER_MS = 600
 
 let slot: Sheet | null = null
@@ -104,13 +104,13 @@ function ask(options: ConfirmOptions, input?: Child): () => void {
   if (body) sheet.panel.setAttribute('aria-describedby', 'cfmbody')
   if (unasked) hearOnceRead(sheet.el)
   else {
-    const openedAt = performance.now()
+    let unreadSince = performance.now()
     sheet.panel.onkeydown = (event) => {
-      const isForSheet = event.target === sheet.panel && event.timeStamp > openedAt + ENTER_AFTER_MS
-      if (!isForSheet || !isEnter(event)) return
+      if (event.target !== sheet.panel || !isEnter(event)) return
       // The key that opened the sheet gets the focus back, and would hear it too.
       event.preventDefault()
-      accept()
+      if (event.timeStamp > unreadSince + ENTER_AFTER_MS) accept()
+      else unreadSince = event.timeStamp
     }
   }
   setConfirmSheet(sheet)
