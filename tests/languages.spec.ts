@@ -153,4 +153,7 @@ test('the spoken language follows the account to another device; the display lan
   const values = () => desktop.page.locator('#langslot .setpg-val').allTextContents()
   await expect.poll(values).toEqual(['English', '한국어'])
   await expect.poll(() => tab.page.title()).toBe(catalogue['app.title'].es)
+  // Two tabs that choose at once hear of each other's choice after their own.
+  await tab.page.evaluate(() => dispatchEvent(new StorageEvent('storage', { key: 'ew_lang', newValue: 'ru' })))
+  expect(await tab.page.title()).toBe(catalogue['app.title'].es)
 })

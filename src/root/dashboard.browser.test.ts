@@ -1,11 +1,12 @@
 import { expect, test, vi } from 'vitest'
 import { frames, initBrainSettings, replayBrainSettings } from '@/app/brain-settings'
 import { setActiveBrain } from '@/app/thread'
+import { initBrainName, threadTitle } from '@/util/brain-name'
 import { onThreadCleared } from '@/util/thread-cleared'
-import { applyServerResetEpoch } from './dashboard'
+import { applyServerResetEpoch, runDash } from './dashboard'
 import { fileAccountFigures, fileAgentRow } from './dashboard/caches'
-import { modelOf } from './roster'
-import { modelSelByBrain, quotaByBrain, slashByBrain } from './state'
+import { getAgentName, modelOf } from './roster'
+import { modelSelByBrain, quotaByBrain, root, slashByBrain } from './state'
 
 const fromWire = (value: unknown) => JSON.parse(JSON.stringify(value))
 
@@ -33,6 +34,16 @@ test.each([
 ])("the account's quota in %j", (dash, plan) => {
   fileAccountFigures(fromWire(dash))
   expect(quotaByBrain.assistant?.plan).toBe(plan)
+})
+
+test('an agent that has gone goes by the name and the folder that it had last', () => {
+  initBrainName({ getDash: () => root.dash, getDashAgents: () => root.dashAgents, getAgentName })
+  const receive = (...agents: object[]) => runDash(fromWire({ type: 'dashboard', agents }))
+  receive({ agentId: 'a', name: 'Ann', cwd: '/code/books' })
+  expect(threadTitle('agent:a')).toBe('Ann · books')
+  receive({ agentId: 'a', name: 'Bea', cwd: '/code/films' })
+  receive()
+  expect(threadTitle('agent:a')).toBe('Bea · films')
 })
 
 test('a reset clears its thread once', () => {

@@ -13,6 +13,7 @@ import { noteSaid, takeAgentRuns } from '@/ui/stopped-agents'
 import { currentTab } from '@/ui/tabnav'
 import { agentRowsOf } from '@/util/agent-normalize'
 import { attempt } from '@/util/attempt'
+import { noteLastSeen } from '@/util/brain-name'
 import { noteServerTs } from '@/util/server-clock'
 import type { AgentRow, Dashboard, McpEndpoint, ThreadId } from '@/wire/types'
 import { me, steer } from './blocks'
@@ -97,6 +98,7 @@ function retryWhatWaitedForTheLine(): void {
 
 function takeRoster(dash: Dashboard, rows: AgentRow[]): void {
   if (hasRoster(dash)) {
+    noteLastSeen(root.dashAgents)
     root.dashAgents = rows
     keepRoster(dash)
     leaveUnknownThread()

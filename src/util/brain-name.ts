@@ -3,7 +3,7 @@
 import { t } from '@/i18n'
 import type { AgentRow, Dashboard, ThreadId } from '@/wire/types'
 import { agentTitle, plainName } from './agent-label'
-import { agentIdOf, isAgentThread } from './brain-id'
+import { agentIdOf, agentThread, isAgentThread } from './brain-id'
 import { personTable } from './person-table'
 import { asText, recordsIn } from './read'
 
@@ -14,7 +14,7 @@ export interface BrainNameDeps {
   getAgentName(agentId: string): string
 }
 
-/** The cloud drops the agents of a computer that falls asleep, and their chats may be open. */
+/** As earlier rosters had them. The cloud drops the agents of a computer that falls asleep, and their chats may be open. */
 const lastSeen = personTable<AgentRow>()
 
 let deps: BrainNameDeps = { getDash: () => ({}), getDashAgents: () => [], getAgentName: () => '' }
@@ -59,9 +59,11 @@ export function agentRowOf(thread: ThreadId): AgentRow | undefined {
 
 /** The same, or how it was last seen: for who it is, never for how it is. */
 export function lastRowOf(thread: ThreadId): AgentRow | undefined {
-  const row = agentRowOf(thread)
-  if (row) lastSeen[thread] = row
-  return row ?? lastSeen[thread]
+  return agentRowOf(thread) ?? lastSeen[thread]
+}
+
+export function noteLastSeen(rows: AgentRow[]): void {
+  for (const row of rows) lastSeen[agentThread(row.agentId)] = row
 }
 
 /** That row, or what the cloud has kept of a Codex agent since its computer went offline: figures, but no settings. */

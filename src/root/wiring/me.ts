@@ -8,6 +8,7 @@ import { LANG_KEY } from '@/i18n'
 import { hasArrived } from '@/net/arrival'
 import { authPost } from '@/net/auth-api'
 import { makeGmailApi } from '@/net/gmail-api'
+import { local } from '@/net/storage'
 import { mountHomeKey } from '@/ui/cosmos-entry'
 import { openFeedback } from '@/ui/feedback'
 import { openMyApis } from '@/ui/my-apis'
@@ -30,9 +31,9 @@ export function wire(): void {
   if (import.meta.env.PROD) applySwPolicy(navigator, window)
 }
 
-/** Another tab of this device has changed its language. */
-function followLang({ key, newValue }: StorageEvent): void {
-  if (key === LANG_KEY && newValue) applyLang(newValue)
+/** Another tab of this device has changed its language. What stands by now counts: this one may have done so, too. */
+function followLang({ key }: StorageEvent): void {
+  if (key === LANG_KEY) applyLang(local.get(LANG_KEY) ?? '')
 }
 
 export function followDashboard(): void {
