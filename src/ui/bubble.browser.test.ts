@@ -92,15 +92,45 @@ test.each([60, 900])('a reader %i px up is left alone and told the count, until 
   expect(log.childElementCount).toBe(300)
 })
 
-test('in small steps, too, a reader gets away from a reply that is being written', async () => {
-  for (let step = 0; step < 6; step++) {
-    log.dispatchEvent(new WheelEvent('wheel'))
+const turnWheel = (up: number) => log.dispatchEvent(new WheelEvent('wheel', { deltaY: -up }))
+
+function moveFinger(down: number, type = 'touchmove'): void {
+  const touches = [new Touch({ identifier: 0, target: log, clientY: 100 + down })]
+  log.dispatchEvent(new TouchEvent(type, { touches }))
+}
+
+test.each([
+  ['a wheel', () => turnWheel(12)],
+  ['a finger', (step: number) => moveFinger(12 * step)],
+])('in small steps of %s, too, a reader gets away from a reply that is being written', async (_, move) => {
+  moveFinger(0, 'touchstart')
+  for (let step = 1; step <= 6; step++) {
+    move(step)
     await scrollTo(log.scrollTop - 12)
     scrollBottomIfPinned()
+    if (scrollState().up) break
+    // What is at work there shrinks and grows.
+    log.lastElementChild?.remove()
+    await settled()
+    say(1)
+    await settled()
   }
   expect([scrollState().up, belowView() > 0]).toEqual([true, true])
   await scrollTo(log.scrollHeight)
   expect(scrollState().up).toBe(false)
+})
+
+test.each([
+  ['wheel', (step: number) => turnWheel(step % 2 ? 12 : -12)],
+  ['finger', (step: number) => moveFinger(step % 2 ? 12 : 0)],
+])('a %s that only trembles at the bottom makes no reader', async (_, move) => {
+  moveFinger(0, 'touchstart')
+  for (let step = 1; step <= 16; step++) {
+    move(step)
+    if (step % 2) await scrollTo(log.scrollTop - 12)
+    scrollBottomIfPinned()
+  }
+  expect([scrollState().up, belowView()]).toEqual([false, 0])
 })
 
 test('a reader at the bottom stays one while what is at work there shrinks and grows', async () => {

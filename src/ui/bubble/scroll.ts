@@ -35,7 +35,10 @@ let seenTo = 0
 /** Where the log stood when we last looked or moved it. */
 let knownTop = 0
 let glidingUntil = 0
-/** How far the reader has scrolled up in one movement, however often a reply in the making pulled them down again. */
+/**
+ * How far the reader has scrolled up in one movement, however often a reply in the making pulled them down again. What
+ * the hand takes back is taken off, also where nothing scrolls by it: at the end, a finger trembles.
+ */
 let climbed = 0
 /** What shrinks and grows at the end moves the log, too, without any hand. */
 let handAt = 0
@@ -47,10 +50,26 @@ let delayedPins: number[] = []
 export function initScroll(logEl: HTMLElement): void {
   log = logEl
   log.addEventListener('scroll', onScroll, { passive: true })
-  for (const move of ['wheel', 'touchmove']) log.addEventListener(move, () => (handAt = Date.now()), { passive: true })
+  watchHand()
   // The keyboard or a growing composer changes the box without any scroll event.
   new ResizeObserver(onResize).observe(log)
   initReading(log, () => keepLine())
+}
+
+function watchHand(): void {
+  let finger = 0
+  const onMove = (down: number) => {
+    handAt = Date.now()
+    climbed -= Math.min(climbed, Math.max(0, down))
+  }
+  const onTouch = ({ type, touches: [touch] }: TouchEvent) => {
+    if (!touch) return
+    if (type === 'touchmove') onMove(finger - touch.clientY)
+    finger = touch.clientY
+  }
+  log.addEventListener('touchstart', onTouch, { passive: true })
+  log.addEventListener('touchmove', onTouch, { passive: true })
+  log.addEventListener('wheel', ({ deltaY }) => onMove(deltaY), { passive: true })
 }
 
 export function scrollState(): ScrollState {
@@ -237,8 +256,10 @@ function isAway(): boolean {
 }
 
 function isClimbing(px: number): boolean {
-  if (px < 0 || Date.now() - handAt > HAND_MS) climbed = 0
-  else climbed += Math.min(px, pxBelowView())
+  const below = pxBelowView()
+  const isBack = px < 0 && below < 1
+  if (isBack || Date.now() - handAt > HAND_MS) climbed = 0
+  else climbed += Math.max(0, Math.min(px, below))
   return Date.now() >= glidingUntil && climbed > NEAR_BOTTOM_PX
 }
 
