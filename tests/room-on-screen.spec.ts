@@ -121,9 +121,11 @@ test.for(['resizes', 'covers'])(
   'a keyboard that %s a phone on its side leaves the field and the last words',
   async (how, { cloud, phone }) => {
     const { page, composer } = phone
-    cloud.say('assistant', 'The last words.')
+    // Its engine must sign in again, and a line says so.
+    cloud.say('agent:otto', 'The last words.')
     await page.setViewportSize({ width: 740, height: 360 })
-    await phone.open('assistant')
+    await phone.open('agent:otto')
+    await composer.fill('a\nb\nc\nd')
     await composer.focus()
     if (how === 'resizes') await page.setViewportSize({ width: 740, height: 170 })
     else
@@ -131,11 +133,17 @@ test.for(['resizes', 'covers'])(
         Object.defineProperty(visualViewport, 'height', { value: 170 })
         visualViewport?.dispatchEvent(new Event('resize'))
       })
+    const below = () => composer.evaluate((it) => it.scrollHeight - it.clientHeight - it.scrollTop)
+    await expect.poll(async () => [(await box(composer)).height < 80, (await below()) < 2]).toEqual([true, true])
+    await composer.fill('d')
     const words = phone.bubble('The last words.')
     const places = async () => {
       const [above, field] = await Promise.all([words, composer].map(box))
-      return [above.top >= 0, above.bottom <= field.top, field.bottom <= 170]
+      const room = await box(page.locator('#log'))
+      return [above.top >= room.top, above.bottom <= field.top, field.bottom <= 170]
     }
     await expect.poll(places).toEqual([true, true, true])
+    await page.locator('#compose-plus').tap()
+    expect(await page.getAttribute('#compose-plus', 'aria-expanded')).toBe('true')
   },
 )

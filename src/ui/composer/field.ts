@@ -8,6 +8,7 @@ export function bindField(ta: HTMLTextAreaElement): void {
   field = ta
   // Where the style sheet can do it, no key press has to wait for a layout.
   if (!CSS.supports('field-sizing', 'content')) growByHand(ta)
+  new ResizeObserver(showEnd).observe(ta)
 }
 
 export function composerText(): string {
@@ -36,6 +37,11 @@ export function showHint(hint: string, name = ''): void {
 
 export function focusField(): void {
   field.focus()
+}
+
+/** A phone's keyboard leaves it less room, and would hide the line that is being written. */
+function showEnd(): void {
+  if (field.selectionEnd === field.value.length) field.scrollTop = field.scrollHeight
 }
 
 function growByHand(ta: HTMLTextAreaElement): void {
