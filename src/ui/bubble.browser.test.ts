@@ -94,6 +94,8 @@ test.each([60, 900])('a reader %i px up is left alone and told the count, until 
 
 const turnWheel = (up: number) => log.dispatchEvent(new WheelEvent('wheel', { deltaY: -up }))
 
+const pressMouse = () => log.dispatchEvent(new PointerEvent('pointerdown', { pointerType: 'mouse' }))
+
 function moveFinger(down: number, type = 'touchmove'): void {
   const touches = [new Touch({ identifier: 0, target: log, clientY: 100 + down })]
   log.dispatchEvent(new TouchEvent(type, { touches }))
@@ -102,9 +104,11 @@ function moveFinger(down: number, type = 'touchmove'): void {
 test.each([
   ['a wheel', () => turnWheel(12)],
   ['a finger', (step: number) => moveFinger(12 * step)],
+  ['the scroll bar', (step: number) => step === 1 && pressMouse()],
 ])('in small steps of %s, too, a reader gets away from a reply that is being written', async (_, move) => {
   moveFinger(0, 'touchstart')
   for (let step = 1; step <= 6; step++) {
+    vi.advanceTimersByTime(250)
     move(step)
     await scrollTo(log.scrollTop - 12)
     scrollBottomIfPinned()
@@ -116,6 +120,7 @@ test.each([
     await settled()
   }
   expect([scrollState().up, belowView() > 0]).toEqual([true, true])
+  dispatchEvent(new PointerEvent('pointerup'))
   await scrollTo(log.scrollHeight)
   expect(scrollState().up).toBe(false)
 })

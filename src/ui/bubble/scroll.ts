@@ -70,6 +70,11 @@ function watchHand(): void {
   log.addEventListener('touchstart', onTouch, { passive: true })
   log.addEventListener('touchmove', onTouch, { passive: true })
   log.addEventListener('wheel', ({ deltaY }) => onMove(deltaY), { passive: true })
+  // Whoever drags the scroll bar is heard only as they take it and let it go.
+  log.addEventListener('pointerdown', ({ target, pointerType }) => {
+    if (target === log && pointerType === 'mouse') handAt = Infinity
+  })
+  addEventListener('pointerup', () => (handAt = Math.min(handAt, Date.now())))
 }
 
 export function scrollState(): ScrollState {
