@@ -71,8 +71,8 @@ function watchHand(): void {
   log.addEventListener('touchmove', onTouch, { passive: true })
   log.addEventListener('wheel', ({ deltaY }) => onMove(deltaY), { passive: true })
   // Whoever drags the scroll bar is heard only as they take it and let it go.
-  log.addEventListener('pointerdown', ({ target, pointerType }) => {
-    if (target === log && pointerType === 'mouse') handAt = Infinity
+  log.addEventListener('pointerdown', ({ target, pointerType, button }) => {
+    if (target === log && pointerType === 'mouse' && button === 0) handAt = Infinity
   })
   addEventListener('pointerup', () => (handAt = Math.min(handAt, Date.now())))
 }
