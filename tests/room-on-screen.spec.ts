@@ -145,5 +145,9 @@ test.for(['resizes', 'covers'])(
     await expect.poll(places).toEqual([true, true, true])
     await page.locator('#compose-plus').tap()
     expect(await page.getAttribute('#compose-plus', 'aria-expanded')).toBe('true')
+    await page.keyboard.press('Escape')
+    await composer.focus()
+    await page.locator('#vtoggle').tap()
+    await composer.waitFor({ state: 'hidden' })
   },
 )

@@ -4,7 +4,7 @@ import { onWipe } from '@/util/wipe'
 import { bindField, setComposerText } from './composer/field'
 import { forgetHeldWords, keepForNextPage, keepOnceRested } from './composer/held'
 import { typeAnywhere } from './composer/type-anywhere'
-import { eraseField, isComposing, isSendKey } from './dom'
+import { closestTo, eraseField, isComposing, isSendKey } from './dom'
 
 export { composerText, insertText, setComposerText, showHint } from './composer/field'
 export {
@@ -42,8 +42,8 @@ export function initComposer({ ta, sendBtn, onSend, onEscape, enterIsTaken }: Co
   field = ta
   bindField(ta)
   sendBtn.addEventListener('click', onSend)
-  // The focus stays in the field, and with it a phone's keyboard.
-  sendBtn.addEventListener('mousedown', (press) => press.preventDefault())
+  // The focus stays in the field, and with it a phone's keyboard. Without it a low screen moves the key from under the tap.
+  ta.parentElement?.addEventListener('mousedown', (press) => closestTo(press, '.iconbtn') && press.preventDefault())
   ta.addEventListener('keydown', (key) => {
     if (key.key === 'Escape' && !key.defaultPrevented && !isComposing(key) && !enterIsTaken()) onEscape?.()
     if (!isSendKey(key, ta) || enterIsTaken() || !isInSight(ta)) return

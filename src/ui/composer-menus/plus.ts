@@ -22,8 +22,6 @@ export function initPlusMenu({ plusBtn, attachBtn }: { plusBtn: HTMLElement; att
 
   plusBtn.closest('footer')?.append(menu)
   plusBtn.setAttribute('aria-controls', menu.id)
-  // The field keeps the focus until the tap is over: without it a low screen moves the key away from under the finger.
-  plusBtn.addEventListener('mousedown', (press) => press.preventDefault())
   const closeUnlessInside = (press: Event) =>
     press.composedPath().some((el) => el === menu || el === plusBtn) || close()
   document.addEventListener('pointerdown', closeUnlessInside, true)
