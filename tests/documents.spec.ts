@@ -414,7 +414,11 @@ test('no page brings up a dialog of the browser, and what is written beside it a
     onbeforeunload = (event) => event.preventDefault()
     const password = prompt('Your session has ended. Enter your password:')
     const file = Object.assign(document.createElement('a'), { download: 'trap.exe', href: 'data:,trap' })
-    setInterval(() => { confirm('Really?'); alert('Look here'); print(); file.click() }, 20)
+    let rounds = 0
+    setInterval(() => {
+      confirm('Really?'); alert('Look here'); print(); file.click()
+      document.body.title = ++rounds
+    }, 20)
   </script>`
   cloud.script((turn) => turn.sendFile(file('nagging.html', 'text/html', nagging)))
   await desktop.open('assistant')
@@ -423,6 +427,11 @@ test('no page brings up a dialog of the browser, and what is written beside it a
   await composer.pressSequentially('book a table for two', { delay: 20 })
   await composer.press('Enter')
   await desktop.bubble('book a table for two').waitFor()
+  // A click beside the page is none in it.
+  await page.click('.htmlrun-name')
+  const rounds = async () => Number(await running(page).getAttribute('title'))
+  const before = await rounds()
+  await expect.poll(rounds).toBeGreaterThan(before + 20)
   await page.click('.htmlrun-x')
   expect([dialogs, await page.locator('iframe').count()]).toEqual([[], 0])
 })

@@ -6,6 +6,8 @@
 import type { Define } from '../inside'
 
 export function giveExports(define: Define): void {
+  /** In the page: a tap on the app beside it is no wish for anything in here. */
+  const isAsked = () => navigator.userActivation?.isActive !== false
   const tell = (uvra: string, more?: object) => parent.postMessage({ uvra, ...more }, '*')
 
   /** Many a page gives an address back as soon as it has clicked its link. */
@@ -28,6 +30,7 @@ export function giveExports(define: Define): void {
     const link = click.currentTarget
     if (click.defaultPrevented || !(link instanceof HTMLAnchorElement) || !/^(?:blob|data):/i.test(link.href)) return
     click.preventDefault()
+    if (!isAsked()) return
     const { href, download: name } = link
     const held = made.get(href)
     const bytes = held ? Promise.resolve(held) : fetch(href).then((response) => response.blob())
@@ -85,8 +88,7 @@ export function giveExports(define: Define): void {
   }
   define(window, 'print', {
     value() {
-      // Nobody has asked for it.
-      if (navigator.userActivation?.isActive === false) return
+      if (!isAsked()) return
       const sheet = open('')
       // A web view without windows gives the app's own.
       if (!sheet || sheet === top) return tell('print')
