@@ -55,7 +55,7 @@ export interface Device {
   /** The oldest toast that was not asked for yet, else the one in sight, else the empty text. */
   toast(): Promise<string>
   stored(key: string): Promise<string | null>
-  /** Takes the network away, open sockets included, or gives it back. */
+  /** Takes the network away, until every tab has heard that its line is gone, or gives it back. */
   setOffline(offline: boolean): Promise<void>
   /** Runs an operation of `tests/backstage/<room>.ts` inside the app. Arguments and result travel as data. */
   call(room: string, operation: string, ...args: unknown[]): Promise<unknown>
@@ -150,7 +150,11 @@ function deviceOn(page: Page, name: string, cloud: Cloud): Device {
     stored: (key) => page.evaluate((key) => localStorage.getItem(key), key),
     async setOffline(offline) {
       await context.setOffline(offline)
-      if (offline) cloud.faults.drop(device)
+      if (!offline) return
+      cloud.faults.drop(device)
+      // What is said before that goes into a dead socket, and a cloud that never acknowledged anything gets it only once.
+      const connected = context.pages().map((tab) => tab.locator('#condot.connected'))
+      await Promise.all(connected.map((dot) => dot.waitFor({ state: 'detached' })))
     },
     call: (room, operation, ...args) =>
       page.evaluate(`__backstage['./${room}.ts']().then((room) => room.${operation}(...${JSON.stringify(args)}))`),
