@@ -114,8 +114,9 @@ async function showOutcome(reply: AuthReply | null, holder: VerifyOnly | null): 
 /** The code may have been entered in another tab, or on another device. */
 export async function noticeVerified(): Promise<void> {
   if (ACCT.verified !== false) return
+  const samePerson = watchIdentity()
   await keepSignedIn()
-  if (ACCT.verified && !pendingVerify) welcome()
+  if (samePerson() && ACCT.verified && !pendingVerify) welcome()
 }
 
 /** A code that was used on another device is refused on this one. */
