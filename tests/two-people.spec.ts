@@ -369,6 +369,20 @@ test('on the user’s own endpoint, where no gate covers the page, the wipe empt
   expect(left).toBe('')
 })
 
+test('while another tab signs Ann out, this one does not write again what waits to be sent', async ({ phone }) => {
+  await phone.open('assistant')
+  await phone.setOffline(true)
+  await phone.say('secret line')
+  await expect.poll(() => phone.stored('ew_outbox_v1')).toContain('secret line')
+  const left = await phone.page.evaluate(() => {
+    localStorage.setItem('ew_owner', '-')
+    localStorage.removeItem('ew_outbox_v1')
+    dispatchEvent(new StorageEvent('storage', { key: 'ew_outbox_v1' }))
+    return localStorage.getItem('ew_outbox_v1')
+  })
+  expect(left).toBeNull()
+})
+
 test('a tab that slept through the change writes nothing, and its refusal leaves Bob’s data alone', async ({
   device,
   cloud,

@@ -330,6 +330,15 @@ test('what is settled stays so when another tab writes at the same moment and br
   expect(localStorage.getItem('ew_outbox_v1')).toBeNull()
 })
 
+test('what waits is written again when another tab writes at the same moment and leaves it out', async () => {
+  outbox.outboxAdd(typed('1'))
+  const whole = localStorage.getItem('ew_outbox_v1')
+  expect(whole).toContain('"1"')
+  localStorage.removeItem('ew_outbox_v1')
+  dispatchEvent(new StorageEvent('storage', { key: 'ew_outbox_v1' }))
+  expect(localStorage.getItem('ew_outbox_v1')).toBe(whole)
+})
+
 test("a write keeps another tab's lines and drops rubbish", async () => {
   const theirs = { ...typed('theirs'), uid: 'ann', ts: Date.now() }
   const rubbish = [null, 7, { ...theirs, cmid: 'no frame', payload: 'x' }, { ...theirs, cmid: 'no time', ts: 'x' }]

@@ -23,13 +23,11 @@ import {
   setDedupe,
 } from './outbox/order'
 import { isExpired, OUTBOX_KEY, ofOtherTabs, TAKEN_BACK_KEY, takenBack } from './outbox/shelf'
-import { heedTakenBack } from './outbox/take-back'
 import { afterTab, TAB_ID } from './tabs'
 import type { SentFile } from './upload'
 import { getTransportOwner } from './ws'
 
 export { leavesByItself, outboxHasWaiting } from './outbox/order'
-export { outboxQuestion, outboxWithdraw } from './outbox/take-back'
 export type { KindHandlers, OutboxEntry }
 
 interface OutboxDeps {
@@ -208,7 +206,7 @@ export function outboxAfterSnapshot(history: readonly WireEntry[]): Set<string> 
 
 /** Sends what waits, oldest first, as far as it can go now. The rest says that it waits. */
 export function outboxRelease(): void {
-  heedTakenBack()
+  box.heedTakenBack()
   const mayGo = (entry: OutboxEntry) => blocksLater(entry) && !awaitsUpload(entry)
   if (mayRelease()) inOrder().filter(mayGo).every(send)
   const left = inOrder().filter((entry) => entry.state === 'unsent' && blocksLater(entry))
@@ -308,7 +306,7 @@ function resendUnjudged(entries: OutboxEntry[]): void {
 }
 
 function followOtherTabs(): void {
-  heedTakenBack()
+  box.heedTakenBack()
   box.follow()
   for (const { tab } of ofOtherTabs()) afterTab(tab, inherit)
 }

@@ -36,8 +36,8 @@ export function enforceDataOwner(): void {
 export function claimLocalData(): void {
   const uid = tokenIdentity(backendToken())
   if (!uid || uid !== storedUid()) return
-  pageUid = uid
   local.set(OWNER_KEY, uid)
+  pageUid = uid
 }
 
 /** Not removed: what another tab is still writing at this moment must not pass for the next person's. */
@@ -57,12 +57,17 @@ export function sessionMovedOn(): boolean {
 
 export function watchOtherTabs(): void {
   // The event below comes a moment late, and to a sleeping page much later or never: until then it writes nothing.
-  guardLocalWrites(() => !sessionMovedOn())
+  guardLocalWrites(() => !sessionMovedOn() && !isBeingWiped())
   const check = () => sessionMovedOn() && deps.yieldToOtherTab()
   addEventListener('storage', ({ key }) => [BACKEND_KEY, ACCT_HINT_KEY, null].includes(key) && check())
   addEventListener('pageshow', check)
   document.addEventListener('resume', check)
   document.addEventListener('visibilitychange', check)
+}
+
+/** Another tab is at it: the owner goes first, the token last. */
+function isBeingWiped(): boolean {
+  return pageUid !== '' && local.get(OWNER_KEY) === NOBODY
 }
 
 function storedUid(): string {

@@ -5,7 +5,7 @@
 
 import { t } from '@/i18n'
 import { newClientMessageId } from '@/net/message-id'
-import { outboxWithdraw } from '@/net/outbox'
+import { outboxWithdraw } from '@/net/outbox/take-back'
 import { getTransportOwner, wsSendConfirmed } from '@/net/ws'
 import { uiConfirm } from '@/ui/confirm'
 import { setError, toast } from '@/ui/notify'

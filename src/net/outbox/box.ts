@@ -6,7 +6,16 @@ import { tokenIdentity } from '@/util/token-identity'
 import { backendToken } from '../backend'
 import { TAB_ID } from '../tabs'
 import type { Confirmation, InputKind, KindHandlers, NewInput, OutboxEntry } from './entry'
-import { clearShelf, hasSettled, isExpired, noteTakenBack, ofOtherTabs, putOnShelf, readShelf } from './shelf'
+import {
+  clearShelf,
+  isExpired,
+  isOverwritten,
+  noteTakenBack,
+  ofOtherTabs,
+  putOnShelf,
+  readShelf,
+  takenBack,
+} from './shelf'
 
 const MAX_ENTRIES = 200
 /** About ten minutes of speech; what is beyond lives only as long as the page. */
@@ -60,7 +69,7 @@ export function follow(): void {
     }
     if (!written && entry.tab !== TAB_ID && !isExpired(entry)) confirm(entry, 'hist')
   }
-  if (hasSettled(entries)) save()
+  if (isOverwritten(entries)) save()
 }
 
 export function add({ cmid, kind, brain = '', payload = null, quote = null, ts, ...voice }: NewInput): OutboxEntry {
@@ -120,6 +129,12 @@ export function withdraw(names: ReadonlySet<string>): void {
   for (const { withdrawn } of Object.values(kinds)) {
     for (const name of names) attempt('outbox', () => withdrawn?.(name))
   }
+}
+
+/** A tab that was asleep has not heard of it. */
+export function heedTakenBack(): void {
+  const back = takenBack()
+  if ([...entries.keys()].some((cmid) => back.has(cmid))) withdraw(back)
 }
 
 export function clear(): void {

@@ -55,9 +55,14 @@ export function putOnShelf(owner: string, person: string, held: ReadonlyMap<stri
   else local.setJson(OUTBOX_KEY, { owner, entries: all })
 }
 
-/** Two tabs that write at the same moment do not see each other's change: what this one has settled can come back. */
-export function hasSettled(held: ReadonlyMap<string, OutboxEntry>): boolean {
-  return readShelf().entries.some(({ tab, cmid }) => tab === TAB_ID && !held.has(cmid))
+/**
+ * Two tabs that write at the same moment do not see each other's change: what this one has settled can come back, and
+ * what it has added can go.
+ */
+export function isOverwritten(held: ReadonlyMap<string, OutboxEntry>): boolean {
+  const stored = new Set(readShelf().entries.flatMap(({ tab, cmid }) => (tab === TAB_ID ? cmid : [])))
+  const ours = [...held.values()].filter((entry) => entry.tab === TAB_ID && isLasting(entry))
+  return stored.size !== ours.length || ours.some(({ cmid }) => !stored.has(cmid))
 }
 
 export function clearShelf(): void {
@@ -70,11 +75,15 @@ export function clearShelf(): void {
 export function readShelf(): { owner: string; entries: StoredEntry[] } {
   const { owner, entries } = asRecord(local.getJson(OUTBOX_KEY))
   const back = takenBack()
-  const isWhole = ({ cmid, payload, kind }: StoredEntry) => cmid && (payload || kind === 'voice') && !back.has(cmid)
   const fresh = asList(entries)
     .map(readEntry)
-    .filter((entry) => isWhole(entry) && !isExpired(entry))
+    .filter((entry) => isLasting(entry) && !back.has(entry.cmid))
   return { owner: asText(owner), entries: fresh.sort((a, b) => a.ts - b.ts) }
+}
+
+/** Files that are still being uploaded end with their page. */
+function isLasting(entry: StoredEntry): boolean {
+  return Boolean(entry.cmid && (entry.payload || entry.kind === 'voice')) && !isExpired(entry)
 }
 
 function readEntry(value: unknown): StoredEntry {

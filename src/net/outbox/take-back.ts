@@ -6,7 +6,7 @@ import { outboxEntry, outboxRelease, outboxUnsent } from '../outbox'
 import * as box from './box'
 import type { StoredEntry } from './entry'
 import { inOrder } from './order'
-import { ofOtherTabs, takenBack } from './shelf'
+import { ofOtherTabs } from './shelf'
 
 /** The person has cleared the thread. What has not arrived in it is taken back, and never goes out. */
 export function outboxWithdraw(thread: ThreadId): void {
@@ -36,12 +36,6 @@ export function outboxQuestion(name: string) {
   // The tab that saw to it must not send it meanwhile.
   if (entry?.state === 'unsent') outboxUnsent(name)
   return question
-}
-
-/** A tab that was asleep has not heard of it. */
-export function heedTakenBack(): void {
-  const back = takenBack()
-  if (inOrder().some(({ cmid }) => back.has(cmid))) box.withdraw(back)
 }
 
 /** In the history a file has no id, and goes by its address. */

@@ -1,7 +1,8 @@
 /** What the menu of a message offers beside its text: quoting it, and deleting it. */
 
 import { t } from '@/i18n'
-import { outboxHas, outboxIdOf, outboxQuestion } from '@/net/outbox'
+import { outboxHas, outboxIdOf } from '@/net/outbox'
+import { outboxQuestion } from '@/net/outbox/take-back'
 import { type HistEntry, urlTail } from '@/util/hist-entry'
 import { watchIdentity } from '@/util/identity'
 import { seqOf } from '@/viewcore/chat-list'
