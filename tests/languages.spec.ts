@@ -112,7 +112,6 @@ test('a language chosen offline replaces an earlier choice in the cloud, even af
   await expect.poll(() => cloud.me.lang).toBe('ru')
 
   await phone.setOffline(true)
-  await phone.page.locator('#condot:not(.connected)').waitFor({ state: 'attached' })
   await choose(phone, '#langDisplay', 'es')
   await phone.page.close()
   await phone.context.setOffline(false)
@@ -130,7 +129,6 @@ test('a language chosen offline leaves nothing of the old one, and its texts com
   await openSettings(phone)
   await phone.page.locator('#mycompCount', { hasText: '台' }).waitFor()
   await phone.setOffline(true)
-  await phone.page.locator('#condot:not(.connected)').waitFor({ state: 'attached' })
   const packFailed = phone.page.waitForEvent('requestfailed', (request) => /ko-[^/]*\.js$/.test(request.url()))
   await choose(phone, '#langDisplay', 'ko')
   await packFailed

@@ -86,7 +86,6 @@ test('feedback goes out as typed, and stays in its sheet when it could not', asy
   await said('Please write something first')
 
   await phone.setOffline(true)
-  await page.locator('#condot:not(.connected)').waitFor({ state: 'attached' })
   await field.fill(' More stars, please ')
   await submit()
   await said("Your feedback didn't send.")

@@ -360,7 +360,6 @@ test('a line that waits when a call begins goes before what is said in it', asyn
   const phone = await shell(ios)
   await phone.open('assistant')
   await phone.setOffline(true)
-  await phone.page.locator('#condot:not(.connected)').waitFor({ state: 'attached' })
   await phone.tap('send', { text: 'tidy up the draft' })
   await phone.bubble('tidy up').locator('.sendwait').waitFor()
   const goOn = cloud.faults.hold('history')

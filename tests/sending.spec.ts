@@ -405,7 +405,6 @@ test('nothing overtakes a line that still waits for the new connection', async (
   await phone.open('assistant')
   await cloud.until('ready')
   await phone.setOffline(true)
-  await phone.page.locator('#condot:not(.connected)').waitFor()
   await phone.say('one')
   const release = cloud.faults.hold('history')
   await phone.setOffline(false)

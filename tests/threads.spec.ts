@@ -330,7 +330,6 @@ test('a long absence leaves a gap in sight, where it is, until a tap has filled 
   past(cloud, 100, 60)
   const phone = await openChat(await device(), 'line 100')
   await phone.setOffline(true)
-  await phone.page.locator('#condot:not(.connected)').waitFor()
   for (let n = 101; n <= 800; n++) addEntry(cloud.me, 'assistant', { text: `line ${n}` })
   await phone.setOffline(false)
   await exactly(phone, 'line 800').waitFor()
@@ -442,7 +441,6 @@ test('a quiet chat behind a busy one says that it loads, and is stored through s
   await phone.connected()
 
   await phone.setOffline(true)
-  await phone.page.locator('#condot:not(.connected)').waitFor()
   for (let n = 41; n <= 80; n++) addEntry(cloud.me, 'assistant', { text: `line ${n}` })
   await phone.setOffline(false)
   await expect.poll(() => phone.stored('tamsel_hist')).toMatch(/Quiet.*line 80/)

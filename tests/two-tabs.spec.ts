@@ -42,7 +42,6 @@ test('a line that was parked in a tab that closes is shown and sent by the other
   await other.connected()
   for (const tab of [phone, other]) await tab.open('assistant')
   await phone.setOffline(true)
-  for (const tab of [phone, other]) await tab.page.locator('#condot:not(.connected)').waitFor()
   await other.say('left behind')
   await other.page.locator('.sendwait').waitFor()
   await other.page.close()

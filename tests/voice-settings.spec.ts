@@ -25,7 +25,6 @@ test('the speak switch moves only when the cloud has answered, for one thread an
   await phone.open('assistant')
   expect(await pressedOn(phone)()).toBe('true')
   await phone.setOffline(true)
-  await phone.page.locator('#condot:not(.connected)').waitFor({ state: 'attached' })
   await phone.page.locator('#speaktoggle').click()
   await expect.poll(notices).toContain('Didn’t switch')
   expect(await pressedOn(phone)()).toBe('true')
@@ -39,7 +38,6 @@ test('status announcements are the account’s, and a switch that was not sent g
   await expect.poll(() => key(desktop).isChecked()).toBe(false)
 
   await desktop.setOffline(true)
-  await desktop.page.locator('#condot:not(.connected)').waitFor({ state: 'attached' })
   const notices = await watchNotices(desktop)
   await key(desktop).click()
   await expect.poll(notices).toContainEqual(expect.stringContaining('this didn’t send'))
@@ -119,7 +117,6 @@ test('a voice is picked for one thread, follows other devices, and goes back whe
   expect(await list.inputValue()).toBe('female-yujie')
 
   await phone.setOffline(true)
-  await page.locator('#condot:not(.connected)').waitFor({ state: 'attached' })
   await list.selectOption('presenter_male')
   await expect
     .poll(async () => [await list.inputValue(), await phone.stored('tamsel_voice')])

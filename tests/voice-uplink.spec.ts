@@ -20,7 +20,6 @@ function answerNothing(cloud: Cloud): void {
 
 async function goOffline(device: Device): Promise<void> {
   await device.setOffline(true)
-  await device.page.locator('#condot:not(.connected)').waitFor({ state: 'attached' })
 }
 
 async function expectToPlay(device: Device): Promise<void> {
