@@ -3,8 +3,7 @@
 import { initAccount } from '@/app/account'
 import { initWebPush, unsubscribePushForIdentityBoundary } from '@/app/web-push'
 import { stopAudioForIdentityBoundary } from '../audio'
-import { attach, nativePush } from '../blocks'
-import { enforceConsentGate } from '../consent'
+import { attach, consent, nativePush } from '../blocks'
 import { firstDayAutoOpen } from '../first-day'
 import { resetLocalHistoryForIdentitySwitch, yieldToOtherTab } from '../identity'
 import { NCI, NVC } from '../shell'
@@ -16,7 +15,7 @@ export function wireAccount(): void {
     setActive: (wanted) => {
       root.active = wanted
     },
-    enforceConsentGate,
+    enforceConsentGate: () => consent.use((block) => block.enforceConsentGate()),
     clearStaged: () => attach.now?.clearStaged(),
     stopAudioForIdentityBoundary,
     unsubscribePushForIdentityBoundary,

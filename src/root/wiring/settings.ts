@@ -13,15 +13,13 @@ import {
 } from '@/app/account'
 import { showLangRows } from '@/app/lang'
 import { onLangChange } from '@/app/on-lang'
-import { openPrivacyDoc } from '@/app/platform'
 import { getBackend } from '@/net/backend'
 import { wsSend } from '@/net/ws'
 import { pullDashOnShow } from '@/ui/dash-pull'
 import { byId } from '@/ui/dom'
 import { initMeTab, syncMeTab } from '@/ui/metab'
 import { mayFail } from '@/util/attempt'
-import { call, me, nativeUpdate, ownKey, work } from '../blocks'
-import { showConsent } from '../consent'
+import { call, consent, me, nativeUpdate, ownKey, work } from '../blocks'
 import { getComputers } from '../roster'
 import { root } from '../state'
 
@@ -36,9 +34,9 @@ export function wireSettings(): void {
     openLoginGate,
     openVerifyGate,
     openMessages: () => work.use((block) => block.openMessages()),
-    reviewConsent: () => showConsent(true),
+    reviewConsent: () => consent.use((block) => block.showConsent(true)),
     confirmDeleteAccount,
-    openDocument: openPrivacyDoc,
+    openDocument: (path) => consent.use((block) => block.openPrivacyDoc(path)),
     onLogoutClick,
     onProjects: () => me.use((block) => block.openProjects()),
     usesOwnKey: () => getBackend()?.mode === 'byo',
