@@ -32,8 +32,6 @@ initTextSend({
   ta,
   MF,
   hasStaged,
-  stopVoice: async () => true,
-  callOffUpload() {},
   sendBtn: h('button'),
   flushStaged: refusedLater,
   replyBooks: { replyingByBrain: table(), replyMeta: table(), queuedByBrain: table(), replyToByTurn: table() },

@@ -38,7 +38,8 @@ export {
   blockIfSessionResetPending,
   cancelPendingSessionResets,
   clearNativeHydratedSessionReset,
-  initNewSession,
+  isResetPending,
+  pendingResets,
   setNativeHydratedSessionReset,
 } from './text-send/clear'
 export { sendTextAgain } from './text-send/gate'

@@ -20,7 +20,6 @@ import { me, steer } from './blocks'
 import { fileAccountFigures, fileAgentRow } from './dashboard/caches'
 import { keepRoster } from './dashboard/last-roster'
 import { askAgainForTexts } from './dashboard/texts'
-import { checkPendingLocalBrain } from './delegation'
 import { updateBrainName } from './header'
 import { tellOfDashboard } from './late'
 import { leaveUnknownThread, reopenLastThread } from './open-thread'
@@ -38,7 +37,7 @@ const CONSUMERS: Record<string, Step[]> = {
 
   push: [resubscribePushOnce],
 
-  'notification question and awaited agent': [askNotifyOnce, checkPendingLocalBrain],
+  'notification question and awaited agent': [askNotifyOnce, () => steer.now?.checkPendingLocalBrain()],
 
   names: [(_, rows) => steer.now?.reconcileAgentNameOverrides(rows)],
 

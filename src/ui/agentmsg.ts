@@ -6,7 +6,7 @@
 import { t } from '@/i18n'
 import { isAgentNotifyEnabled } from '@/net/agent-notify-prefs'
 import { plainName } from '@/util/agent-label'
-import { feedTime } from '@/util/format'
+import { feedTime } from '@/util/sheet-times'
 import { table } from '@/util/table'
 import { onWipe } from '@/util/wipe'
 import type { Down } from '@/wire/types'

@@ -2,9 +2,9 @@
 
 import { type MessageKey, t } from '@/i18n'
 import { local } from '@/net/storage'
-import { feedTime } from '@/util/format'
 import { FEED_ITEM } from '@/util/read-frame/shapes'
 import { read } from '@/util/shape'
+import { feedTime } from '@/util/sheet-times'
 import { table } from '@/util/table'
 import { onWipe } from '@/util/wipe'
 import type { FeedItem } from '@/wire/types'

@@ -1,8 +1,9 @@
 /** What the usage bar says of a quota record. "…" is on its way, "—" does not exist; neither is ever a 0. */
 
 import { type MessageKey, t } from '@/i18n'
-import { fmtCountdown, fmtDate } from '@/util/format'
+import { fmtDate } from '@/util/format'
 import { asNumber, asText, recordsIn } from '@/util/read'
+import { fmtCountdown } from '@/util/sheet-times'
 import { table } from '@/util/table'
 import type { EngineQuota } from '@/wire/types'
 import { limitTone, planTitle, type Tone } from './usage-ring/words'

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { escFeed, feedTime, fmtCountdown, fmtDate, fmtElapsed, fmtTime } from './format'
+import { escFeed, fmtDate, fmtElapsed, fmtTime } from './format'
+import { feedTime, fmtCountdown } from './sheet-times'
 
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE

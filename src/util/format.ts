@@ -1,17 +1,12 @@
-/** Clock times, dates, countdowns and durations as the screens show them. */
+/** Clock times, dates and durations as the screens show them. */
 
 import { getCurLang, t } from '@/i18n'
 import { table } from './table'
 
-const MINUTE_MS = 60_000
-const MEMO_MAX = 512
 const ENTITIES = table({ '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' })
 
 /** Epoch milliseconds or an ISO date-time; empty values mean "none". */
-type Moment = number | string | null | undefined
-
-let clock: { locale: string; format: Intl.DateTimeFormat } | undefined
-const clockMemo = new Map<string, string>()
+export type Moment = number | string | null | undefined
 
 /** "09:05" today, "Yesterday 09:05", else with month and day. */
 export function fmtTime(ts: number): string {
@@ -34,18 +29,6 @@ export function intlLocale(): string {
   return `${getCurLang()}-u-nu-latn`
 }
 
-/** The time left until `moment`, on the device's clock. */
-export function fmtCountdown(moment: Moment): string {
-  if (!moment) return ''
-  const leftMs = new Date(moment).getTime() - Date.now()
-  if (leftMs <= 0) return t('fmt.resets_soon')
-  const minutes = Math.floor(leftMs / MINUTE_MS)
-  const hours = Math.floor(minutes / 60)
-  if (hours < 1) return t('fmt.in_min', { m: minutes })
-  if (hours < 24) return t('fmt.in_hm', { h: hours, m: minutes % 60 })
-  return t('fmt.in_days', { n: Math.floor(hours / 24) })
-}
-
 /** "1:01", "1:00:00". */
 export function fmtElapsed(ms: number): string {
   const seconds = ms > 0 ? Math.floor(ms / 1000) : 0
@@ -53,24 +36,6 @@ export function fmtElapsed(ms: number): string {
   const minutes = Math.floor(seconds / 60) % 60
   const rest = twoDigits(seconds % 60)
   return hours > 0 ? `${hours}:${twoDigits(minutes)}:${rest}` : `${minutes}:${rest}`
-}
-
-/** Hour and minute in the display language's own form. Building a formatter is costly, so results are kept. */
-export function feedTime(ts: number): string {
-  const date = new Date(ts)
-  if (Number.isNaN(date.getTime())) return ''
-  // A formatter keeps the time zone it was built in, and people travel.
-  const locale = `${intlLocale()}|${date.getTimezoneOffset()}`
-  const bucket = `${locale}|${Math.floor(ts / MINUTE_MS)}`
-  const known = clockMemo.get(bucket)
-  if (known) return known
-  if (clock?.locale !== locale) {
-    clock = { locale, format: new Intl.DateTimeFormat(intlLocale(), { hour: '2-digit', minute: '2-digit' }) }
-  }
-  if (clockMemo.size > MEMO_MAX) clockMemo.clear()
-  const text = clock.format.format(date)
-  clockMemo.set(bucket, text)
-  return text
 }
 
 /** Makes any value safe inside markup, as content or in an attribute. */

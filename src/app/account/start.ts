@@ -1,7 +1,5 @@
 /** The account's steps of the start, in the order in which the boot takes them (`enforceDataOwner` is the third). */
 
-import { t } from '@/i18n'
-import { authPostAs } from '@/net/auth-api'
 import { backendToken, readBackendAgain } from '@/net/backend'
 import {
   dropFragment,
@@ -17,13 +15,12 @@ import {
 import { local } from '@/net/storage'
 import { joinTabs, otherTabLives } from '@/net/tabs'
 import { isAuthGateOpen } from '@/ui/auth-gate'
-import { uiConfirm } from '@/ui/confirm'
+import { withRoom } from '@/ui/lazy'
 import { attemptAsync } from '@/util/attempt'
-import { watchIdentity } from '@/util/identity'
 import { asRecord, asText } from '@/util/read'
 import { enforceLoginGate } from './login-gate'
 import { dropAllTokens, isRemember } from './remembered'
-import { authOnSession, blankToken, keepSignedIn, refreshAccount, replaceToken, signInAs } from './session'
+import { blankToken, keepSignedIn, refreshAccount, replaceToken, signInAs } from './session'
 import { ACCT_HINT_KEY, isLocalMode, loginStands, VERIFIED_KEY } from './state'
 
 const ASK_AGAIN_MS = 6 * 3_600_000
@@ -75,7 +72,7 @@ export function restoreAcctHint(): void {
 export function settleLoginGate(): void {
   // The form must not flash over a sign-in that has just succeeded.
   if (!takeSignedInMark() && !backFromGoogle) enforceLoginGate()
-  if (unaskedToken) void askBeforeAdopting(unaskedToken)
+  if (unaskedToken) askBeforeAdopting(unaskedToken)
   unaskedToken = ''
   const wasIn = loginStands()
   void refreshAccount().then((samePerson) => {
@@ -91,17 +88,10 @@ function onNewFragment(): void {
   const token = tokenInFragment()
   if (!token) return
   dropFragment()
-  void askBeforeAdopting(token)
+  askBeforeAdopting(token)
 }
 
-/** Only for a token that the service knows, and under its account's name: agreeing wipes what is here. */
-async function askBeforeAdopting(token: string): Promise<void> {
-  // It would be asked about at somebody's own server.
-  if (isLocalMode()) return
-  const samePerson = watchIdentity()
-  const me = (await authPostAs('/auth/me', {}, token).catch(() => null))?.j
-  const email = asText(me?.email)
-  if (!me?.ok || me.anonymous || !email || !samePerson()) return
-  const onOk = () => void authOnSession(token, { account: { email, verified: me.verified === true } })
-  uiConfirm({ title: t('acct.switch.title'), body: email, okLabel: t('auth.btn.login'), unasked: true, onOk })
+function askBeforeAdopting(token: string): void {
+  const whenever = () => true
+  withRoom(import('./adopt'), (room) => void room.askBeforeAdopting(token), whenever)
 }

@@ -1,6 +1,7 @@
-/** Attachments: the tray with its pickers, and the composer's two menus. */
+/** Attachments: the tray with its pickers; the composer's two menus, and the new-topic key. */
 
 import { blockIfNoConsent, blockIfNotLoggedIn, hasAiConsent, onAccountChange } from '@/app/account'
+import { initNewTopic } from '@/app/new-topic'
 import { onLangChange } from '@/app/on-lang'
 import { blockIfSessionResetPending } from '@/app/text-send'
 import { addLive, hist, noteLive, pickThreadLocal, uplinkBrain } from '@/app/thread'
@@ -26,11 +27,13 @@ import { urlTail } from '@/util/hist-entry'
 import { stagedHistoryWriter } from '@/util/hist-merge'
 import { onWipe } from '@/util/wipe'
 import type { ThreadId } from '@/wire/types'
+import { releaseMic } from '../audio'
 import { nativeChat } from '../blocks'
 import { ensureSession } from '../connection'
 import { footer } from '../footer'
 import { root, slashByBrain } from '../state'
 
+export { clearCurrentConversation } from '@/app/new-topic'
 export { openAttachmentPicker } from '@/ui/attach-pickers'
 export { slashMenuOpen, slashRefresh, slashRefresh as followDashboard } from '@/ui/composer-menus'
 export { callOffUpload, clearStaged, flushStaged, hasStaged, stageFile } from '@/ui/staged'
@@ -62,6 +65,7 @@ export function wire(): void {
     pickAttachments: (labels) => nativeChat.now?.pickAttachments(labels),
   })
 
+  initNewTopic({ ensureSession, stopVoice: () => releaseMic(false), callOffUpload })
   initSlashMenu({ ta, menu, onFill: (text) => nativeChat.now?.fillNativeComposer(text) ?? false, getSkills })
   plusMenu = initPlusMenu({ plusBtn, attachBtn })
   onLangChange(slashRefresh)

@@ -2,7 +2,7 @@
 
 import { blockIfNotLoggedIn, wsSendForCurrentIdentity } from '@/app/account'
 import { initReplyFrames } from '@/app/reply-frames'
-import { initNewSession, initTextSend } from '@/app/text-send'
+import { initTextSend } from '@/app/text-send'
 import { uplinkBrain } from '@/app/thread'
 import { filesIn, isEditing, isInSight } from '@/ui/composer'
 import { byId } from '@/ui/dom'
@@ -10,7 +10,7 @@ import { initReplyStop } from '@/ui/reply-stop'
 import { chatHidden } from '@/ui/tabnav'
 import { agentIdOf } from '@/util/brain-id'
 import type { ThreadId } from '@/wire/types'
-import { releaseMic, stopPlayback } from '../audio'
+import { stopPlayback } from '../audio'
 import { attach, playback, work } from '../blocks'
 import { ensureSession } from '../connection'
 import { applyServerResetEpoch } from '../dashboard'
@@ -42,15 +42,13 @@ export function wireSending(): void {
     replyBooks,
     ensureSession,
     applyServerResetEpoch,
-    stopVoice: () => releaseMic(false),
-    callOffUpload: (thread) => attach.now?.callOffUpload(thread),
     slashMenuOpen: () => attach.now?.slashMenuOpen() ?? false,
     hasStaged,
     flushStaged: async (words) => (await attach.load()).flushStaged(words),
   })
   for (const type of ['paste', 'dragenter', 'dragover', 'drop'] as const) window.addEventListener(type, holdFiles)
   plusBtn.addEventListener('click', () => attach.use((block) => block.plusMenu?.toggle()))
-  initNewSession({ newSessBtn: byId('newsession') })
+  byId('newsession').onclick = () => attach.use((block) => block.clearCurrentConversation())
   initReplyStop({
     ta,
     sendBtn,

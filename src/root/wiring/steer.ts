@@ -60,6 +60,7 @@ export { onLoginCloudError } from '@/ui/login-strip'
 export { applyServerModelId } from '@/ui/modelpick'
 export { noteRingUsage } from '@/ui/usage-ring'
 export { applyServerEffort, assistantEffortState, syncAssistantEffort } from '@/util/effort'
+export { checkPendingLocalBrain } from '../delegation'
 
 /** Countdowns move on and figures grow old also while no dashboard comes. */
 const AGEING_MS = 30_000

@@ -12,8 +12,8 @@ import { tokenIdentity } from '@/util/token-identity'
 import type { QuoteRef, ThreadId } from '@/wire/types'
 import { h, setAttr } from '../dom'
 import { icon } from '../icon'
+import { withRoom } from '../lazy'
 import { tools } from './deps'
-import { jumpTo } from './jump'
 
 const QUOTES_KEY = 'ew_quotes'
 
@@ -82,7 +82,7 @@ function quoteBar(quote: QuoteRef): HTMLElement {
 export function quoteBlock(quote: QuoteRef): HTMLElement {
   function onclick(click: Event): void {
     click.stopPropagation()
-    void jumpTo(quote)
+    withRoom(import('./search'), (room) => void room.jumpTo(quote))
   }
   return h('button', { type: 'button', class: 'qblk', onclick }, ...wording(quote))
 }

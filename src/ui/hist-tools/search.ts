@@ -13,6 +13,8 @@ import { jumpTo } from './jump'
 import { speakerOf } from './quote'
 import './search.css'
 
+export { jumpTo }
+
 const SEARCH_DEBOUNCE_MS = 300
 
 export function openSearch(): Sheet {
