@@ -9,6 +9,7 @@
 
 import './root/blocks'
 import { boot, markStarting, onceShown } from './root/boot'
+import { wireConsent } from './root/consent'
 import { wireDispatch } from './root/dispatch'
 import { holdFooter } from './root/footer'
 import { wirePageLife } from './root/page-life'
@@ -47,6 +48,7 @@ function start(): void {
   attempt('navigation', wireNavigation) // list, chat and "Me"
   attempt('settings', wireSettings) // the settings page
   wirePageLife() // hiding, waking, the on-screen keyboard
+  wireConsent() // the data-consent screen
   wireWelcome() // an empty conversation, and the composer's mode
   wireDispatch() // a handler for each frame
 

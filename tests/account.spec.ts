@@ -12,7 +12,7 @@ import {
   submitCode,
   submitGate,
 } from './support/account'
-import { type Device, expect, hold, test, textOf } from './support/journey'
+import { type Device, expect, hold, test } from './support/journey'
 
 const ME = 'me@uvra.test'
 const DEMO = 'demo@uvra.test'
@@ -64,21 +64,6 @@ test('a new person signs up, verifies, lands in the chat, and agrees before the 
   await cloud.until('reply_end')
   expect(cloud.journal.frames('text')).toHaveLength(1)
   expect(await page.isVisible('#consentHint')).toBe(false)
-})
-
-test('words that are sent before the consent screen is here wait for it', async ({ device, cloud }) => {
-  const phone = await device({ path: null, consented: false })
-  const block = hold()
-  await phone.page.route(/\/assets\/consent-.{8}\.js/, (route) => block.over.then(() => route.continue()))
-  await phone.visit()
-  await phone.open('assistant')
-  await phone.say('first words')
-  await textOf(phone, '#toast').toBe('Loading…')
-  expect([await phone.composer.inputValue(), cloud.journal.frames('text')]).toEqual(['first words', []])
-  block.end()
-  await phone.page.click('#consent_agree')
-  await cloud.until('reply_end')
-  expect(cloud.journal.frames('text')).toHaveLength(1)
 })
 
 test('where storage refuses the consent, agreeing once is still enough', async ({ device, cloud }) => {

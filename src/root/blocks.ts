@@ -69,14 +69,12 @@ export const members = lateBlock(() => import('./wiring/members'), {
 
 export const me = lateBlock(() => import('./wiring/me'))
 
-export const consent = lateBlock(() => import('./wiring/consent'))
-
 export const call = lateBlock(() => import('./wiring/call'), { needs: [uplink, voiceSettings] })
 
 export const nativeCall = lateBlock(() => import('./wiring/native-call'), { needs: [call], when: inNativeShell })
 
 export const nativeChat = lateBlock(() => import('./wiring/native-chat'), {
-  needs: [call, consent],
+  needs: [call],
   when: () => hasShellPlugin('NativeChatInteraction'),
 })
 

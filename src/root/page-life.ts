@@ -4,10 +4,11 @@ import { callUnderWay, nativeCallRunning, pttRecording } from '@/app/call-state'
 import { _auditAfterHistory, _net, activeBrain, setAuditAfterHistory } from '@/app/thread'
 import { connect, getReadyState, probeAlive } from '@/net/ws'
 import { isAuthGateOpen } from '@/ui/auth-gate'
+import { consentGateBusy } from '@/ui/consent-web'
 import { initKeyboardFit } from '@/ui/keyboard-fit'
 import { armPending } from '@/util/pending'
 import { onAudioInterruption, stopPlayback } from './audio'
-import { call, consent, nativeCall, playback, work } from './blocks'
+import { call, nativeCall, playback, work } from './blocks'
 import { CALLKA, NVC } from './shell'
 import { replyBooks, root } from './state'
 
@@ -51,6 +52,7 @@ function onWake(): void {
 /** An update must not interrupt somebody who is reading a gate, talking or listening. */
 function isBusy(): boolean {
   const replying = activeBrain in replyBooks.replyingByBrain
-  const reading = isAuthGateOpen() || consent.now?.consentGateBusy()
-  return reading || replying || callUnderWay() || pttRecording || playback.now?.playerBusy() || false
+  return (
+    consentGateBusy() || isAuthGateOpen() || replying || callUnderWay() || pttRecording || !!playback.now?.playerBusy()
+  )
 }

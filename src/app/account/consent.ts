@@ -3,7 +3,6 @@
 import { activeBrain, isOpenThread } from '@/net/active-brain'
 import { local } from '@/net/storage'
 import { shouldShowConsent } from '@/util/misc'
-import { onWipe } from '@/util/wipe'
 import type { ThreadId } from '@/wire/types'
 import { deps, renderAccount } from './state'
 
@@ -28,12 +27,6 @@ export function clearAiConsent(): void {
   local.remove(AI_CONSENT_KEY)
   renderAccount()
 }
-
-/** Consent belongs to the person: the next one on this device gives it again. */
-onWipe('consent', () => {
-  pending = undefined
-  clearAiConsent()
-})
 
 /** True: drop the action, the consent screen is asking. `again` runs once if the person agrees. */
 export function blockIfNoConsent(again?: () => void): boolean {

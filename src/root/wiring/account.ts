@@ -3,7 +3,8 @@
 import { initAccount } from '@/app/account'
 import { initWebPush, unsubscribePushForIdentityBoundary } from '@/app/web-push'
 import { stopAudioForIdentityBoundary } from '../audio'
-import { attach, consent, nativePush } from '../blocks'
+import { attach, nativePush } from '../blocks'
+import { enforceConsentGate } from '../consent'
 import { firstDayAutoOpen } from '../first-day'
 import { resetLocalHistoryForIdentitySwitch, yieldToOtherTab } from '../identity'
 import { NCI, NVC } from '../shell'
@@ -15,7 +16,7 @@ export function wireAccount(): void {
     setActive: (wanted) => {
       root.active = wanted
     },
-    enforceConsentGate: () => consent.use((block) => block.enforceConsentGate()),
+    enforceConsentGate,
     clearStaged: () => attach.now?.clearStaged(),
     stopAudioForIdentityBoundary,
     unsubscribePushForIdentityBoundary,

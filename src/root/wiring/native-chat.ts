@@ -3,9 +3,9 @@
 import { install } from '@/app/native-chat'
 import { initNativeComposerMenus } from '@/app/native-composer-menus'
 import { byId } from '@/ui/dom'
+import { showConsent } from '../consent'
 import { footer } from '../footer'
 import { plusMenu } from './attach'
-import { showConsent } from './consent'
 
 export { formFills, pickAttachments, sync } from '@/app/native-chat'
 export { fillNativeComposer } from '@/app/native-composer-menus'

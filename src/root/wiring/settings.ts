@@ -13,13 +13,15 @@ import {
 } from '@/app/account'
 import { showLangRows } from '@/app/lang'
 import { onLangChange } from '@/app/on-lang'
+import { openPrivacyDoc } from '@/app/platform'
 import { getBackend } from '@/net/backend'
 import { wsSend } from '@/net/ws'
 import { pullDashOnShow } from '@/ui/dash-pull'
 import { byId } from '@/ui/dom'
 import { initMeTab, syncMeTab } from '@/ui/metab'
 import { mayFail } from '@/util/attempt'
-import { call, consent, me, nativeUpdate, ownKey, work } from '../blocks'
+import { call, me, nativeUpdate, ownKey, work } from '../blocks'
+import { showConsent } from '../consent'
 import { getComputers } from '../roster'
 import { root } from '../state'
 
@@ -34,9 +36,9 @@ export function wireSettings(): void {
     openLoginGate,
     openVerifyGate,
     openMessages: () => work.use((block) => block.openMessages()),
-    reviewConsent: () => consent.use((block) => block.showConsent(true)),
+    reviewConsent: () => showConsent(true),
     confirmDeleteAccount,
-    openDocument: (path) => consent.use((block) => block.openPrivacyDoc(path)),
+    openDocument: openPrivacyDoc,
     onLogoutClick,
     onProjects: () => me.use((block) => block.openProjects()),
     usesOwnKey: () => getBackend()?.mode === 'byo',

@@ -1,28 +1,22 @@
-/** The data-consent screen, which a person answers before any content of theirs goes to an AI provider; our documents. */
+/** The data-consent screen, which a person answers before any content of theirs goes to an AI provider. */
 
 import { clearAiConsent, grantAiConsent, hasAiConsent, takePendingConsentAction } from '@/app/account'
-import { openPrivacyDoc, wirePlatformLate } from '@/app/platform'
+import { openPrivacyDoc } from '@/app/platform'
 import { showWords } from '@/ui/composer'
-import { consentCard, initConsentWeb } from '@/ui/consent-web'
+import { initConsentWeb } from '@/ui/consent-web'
 import { holdDialog } from '@/ui/dialog'
 import { byId } from '@/ui/dom'
 import { hearOnceRead } from '@/ui/unasked'
 import { attempt } from '@/util/attempt'
 import { onWipe } from '@/util/wipe'
-import { releaseMic } from '../audio'
-import { footer } from '../footer'
-import { NCI } from '../shell'
-
-export { consentGateBusy } from '@/ui/consent-web'
-export { openPrivacyDoc }
+import { releaseMic } from './audio'
+import { footer } from './footer'
 
 /** "Not now" was pressed on this page. A soft refusal: nothing is stored, and the next send asks again. */
 let declined = false
 let releaseDialog: (() => void) | undefined
 
-export function wire(): void {
-  wirePlatformLate({ NCI })
-  byId('consentgate').append(consentCard())
+export function wireConsent(): void {
   byId('consent_agree').onclick = acceptConsent
   byId('consent_decline').onclick = declineConsent
   byId('consent_close').onclick = hideConsent
@@ -59,10 +53,14 @@ function endConsent(): void {
   void releaseMic(false)
 }
 
-onWipe('consent', () => {
+/** Consent belongs to the person: the next one on this device gives it again. */
+function resetConsent(): void {
+  takePendingConsentAction()
   declined = false
+  clearAiConsent()
   hideConsent()
-})
+}
+onWipe('consent', resetConsent)
 
 function acceptConsent(): void {
   const heldBack = takePendingConsentAction()
