@@ -427,6 +427,21 @@ test('a tab that slept through a sign-out stores nothing more, and follows when 
   expect(await tracesOf(asleep, secrets)).toEqual([])
 })
 
+test('a tab that slept while Ann signed out and in again starts again, and stores what she writes', async ({
+  phone,
+}) => {
+  const owner = await phone.stored('ew_owner')
+  const restarted = phone.page.waitForEvent('load')
+  await phone.page.evaluate(() => {
+    localStorage.setItem('ew_owner', '-')
+    document.dispatchEvent(new Event('visibilitychange'))
+  })
+  await restarted
+  await expect.poll(() => phone.stored('ew_owner')).toBe(owner)
+  await phone.composer.fill('a draft')
+  await expect.poll(() => phone.stored('ew_draft')).toContain('a draft')
+})
+
 test('the refusal of a tab that slept at the gate does not sign Ann out', async ({ device, cloud }) => {
   const asleep = await device({ account: null, path: null })
   await visitAsleep(asleep)

@@ -339,6 +339,15 @@ test('what waits is written again when another tab writes at the same moment and
   expect(localStorage.getItem('ew_outbox_v1')).toBe(whole)
 })
 
+test('a tab that was never connected keeps the lines of one that was', () => {
+  outbox.outboxAdd(typed('ours'))
+  const [ours] = JSON.parse(localStorage.getItem('ew_outbox_v1') ?? '').entries
+  const theirs = { ...ours, cmid: 'theirs', uid: 'ann', tab: 'other' }
+  localStorage.setItem('ew_outbox_v1', JSON.stringify({ owner: 'ann', entries: [theirs] }))
+  dispatchEvent(new StorageEvent('storage', { key: 'ew_outbox_v1' }))
+  expect(localStorage.getItem('ew_outbox_v1')).toMatch(/"theirs".*"ours"/)
+})
+
 test("a write keeps another tab's lines and drops rubbish", async () => {
   const theirs = { ...typed('theirs'), uid: 'ann', ts: Date.now() }
   const rubbish = [null, 7, { ...theirs, cmid: 'no frame', payload: 'x' }, { ...theirs, cmid: 'no time', ts: 'x' }]

@@ -58,14 +58,14 @@ export function sessionMovedOn(): boolean {
 export function watchOtherTabs(): void {
   // The event below comes a moment late, and to a sleeping page much later or never: until then it writes nothing.
   guardLocalWrites(() => !sessionMovedOn() && !isBeingWiped())
-  const check = () => sessionMovedOn() && deps.yieldToOtherTab()
+  const check = () => (sessionMovedOn() || isBeingWiped()) && deps.yieldToOtherTab()
   addEventListener('storage', ({ key }) => [BACKEND_KEY, ACCT_HINT_KEY, null].includes(key) && check())
   addEventListener('pageshow', check)
   document.addEventListener('resume', check)
   document.addEventListener('visibilitychange', check)
 }
 
-/** Another tab is at it: the owner goes first, the token last. */
+/** Another tab is at it, the owner goes first and the token last; or it was, and the same person has signed in again. */
 function isBeingWiped(): boolean {
   return pageUid !== '' && local.get(OWNER_KEY) === NOBODY
 }

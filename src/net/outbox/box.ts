@@ -55,7 +55,10 @@ export function inherit(tabId: string): OutboxEntry[] {
 }
 
 export function save(): void {
-  putOnShelf(owner, person(), entries)
+  const uid = person()
+  const tok = fingerprint()
+  // At somebody's own server only a tab that was connected knows who is here.
+  putOnShelf(owner, entries, (theirs) => theirs.uid === uid || theirs.tok === tok)
 }
 
 /** Another tab has written: who sees to what now, and what they have settled. */

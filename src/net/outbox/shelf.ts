@@ -37,12 +37,16 @@ export function ofOtherTabs(): StoredEntry[] {
   return readShelf().entries.filter(({ tab }) => tab !== TAB_ID)
 }
 
-/** `person` is whoever this page's token names; nobody else's entries are kept. */
-export function putOnShelf(owner: string, person: string, held: ReadonlyMap<string, OutboxEntry>): void {
+/** Of what only other tabs hold, nobody else's entries are kept. */
+export function putOnShelf(
+  owner: string,
+  held: ReadonlyMap<string, OutboxEntry>,
+  isSamePersons: (entry: StoredEntry) => boolean,
+): void {
   const isOurs = ({ tab }: StoredEntry) => tab === TAB_ID
   const staysTheirs = (entry: StoredEntry) => {
     const here = held.get(entry.cmid)
-    return here ? !isOurs(here) : entry.uid === person
+    return here ? !isOurs(here) : isSamePersons(entry)
   }
   const ours = [...held.values()].filter(isOurs)
   const all = [
