@@ -18,10 +18,6 @@ function answerNothing(cloud: Cloud): void {
   cloud.script(() => {})
 }
 
-async function goOffline(device: Device): Promise<void> {
-  await device.setOffline(true)
-}
-
 async function expectToPlay(device: Device): Promise<void> {
   const bar = own(device).locator('.voice')
   // Playing passes by itself, so the page keeps a note of it.
@@ -70,7 +66,7 @@ test('a sentence of a call waits for the lines and recordings before it', async 
   for (const words of ['recorded', 'said in the call']) cloud.hear(words)
   await phone.open('assistant')
   expect(await phone.call('voice', 'countOnDisk')).toBe(0)
-  await goOffline(phone)
+  await phone.setOffline(true)
   await phone.say('typed')
   await record(phone, 1)
   await expect.poll(() => marked(phone, 'Waiting to send').count()).toBe(2)
@@ -91,7 +87,7 @@ test('typed or spoken, what waits for five minutes turns red; a tap sends each o
   await phone.open('assistant')
   // Which also fetches the room that records.
   expect(await phone.call('voice', 'countOnDisk')).toBe(0)
-  await goOffline(phone)
+  await phone.setOffline(true)
   await phone.say('typed')
   await record(phone, 1)
   await expect.poll(() => marked(phone, 'Waiting to send').count()).toBe(2)
@@ -115,7 +111,7 @@ test('nothing is spoken into a line that is open, but not accepted', async ({ cl
   cloud.hear('patient')
   await phone.open('assistant')
   const accept = cloud.faults.hold('ready')
-  await goOffline(phone)
+  await phone.setOffline(true)
   await phone.setOffline(false)
   await expect.poll(() => cloud.journal.of('connect').length).toBeGreaterThan(1)
   await record(phone, 1)
@@ -205,7 +201,7 @@ test('a line cut in mid-sentence: red, kept through a redraw, and resent whole b
   await phone.open('agent:nova')
   await phone.call('voice', 'beginSentence')
   const cut = await cloud.until('audio_start')
-  await goOffline(phone)
+  await phone.setOffline(true)
   await phone.setOffline(false)
   await phone.connected()
   expect(await phone.call('voice', 'endSentence')).toBe(false)
@@ -242,7 +238,7 @@ test('a reload loses neither words that wait for their files nor a sentence that
   await phone.open('assistant')
   await phone.call('voice', 'beginSentence')
   await cloud.until('audio_start')
-  await goOffline(phone)
+  await phone.setOffline(true)
   await phone.setOffline(false)
   await phone.connected()
   await phone.call('voice', 'endSentence')
@@ -276,7 +272,7 @@ test('a recording without speech whose acknowledgement was lost keeps nothing wa
   await cloud.until('noinput')
   await expect.poll(phone.bubbles).toEqual(['first'])
 
-  await goOffline(phone)
+  await phone.setOffline(true)
   await phone.say('second')
   await phone.setOffline(false)
   await cloud.until('text', ({ text }) => text === 'second')
