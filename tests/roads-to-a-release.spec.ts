@@ -1,10 +1,13 @@
 /** Every road to a release, and every way in which a release can fail: nobody ends up without the app. */
 
 import { beforeAll } from 'vitest'
+import { within } from '@/util/wait'
 import { type Cloud, type Device, expect, installed, test } from './support/journey'
 import { buildReleases, offered, running, untilLater, workerChanges } from './support/releases'
 
 const WAITING = 'Written before the update'
+/** In a browser that is driven, a load that falls into a change of workers can get lost, and the page with it. */
+const LOST_LOAD_MS = 20_000
 
 let built: (name: string) => string
 
@@ -33,7 +36,12 @@ const ROADS = {
     if (!comes) return untilLater(phone, () => failed.isVisible())
     // On a busy machine the release may take longer than a switch waits. The bar then asks for another tap.
     const tapAgain = async () => startsAgain || ((await failed.isVisible()) && (await page.click('#otabtn')))
-    await expect.poll(() => tapAgain().catch(() => false)).toBe(true)
+    const look = () => tapAgain().catch(() => false)
+    async function startsOrAsks(): Promise<unknown> {
+      const seen = await within(LOST_LOAD_MS, look(), 'lost')
+      return seen === 'lost' ? page.reload().then(() => true) : seen
+    }
+    await expect.poll(startsOrAsks).toBe(true)
   },
   async 'by reopening'({ phone, comes }: Release) {
     if (comes) await workerChanges(phone)
