@@ -5,6 +5,7 @@
 
 import { t } from '@/i18n'
 import { isOpenThread, uplinkBrain } from '@/net/active-brain'
+import { outboxHoldUp } from '@/net/outbox'
 import type { SentFile } from '@/net/upload'
 import { scrollBottom } from '@/ui/bubble'
 import { mediaBubble } from '@/ui/incoming-file'
@@ -48,11 +49,13 @@ const UPLOADING_TOAST_MS = 30_000
 const NOTICE_MS = 9000
 
 /** Null when the tray has nothing for this thread. Call it before the voice bubble is drawn, which stands below. */
-export function beginVoiceRide(spokenTo: ThreadId): VoiceRide | null {
+export function beginVoiceRide(spokenTo: ThreadId, spokenAt?: number): VoiceRide | null {
   const brain = spokenTo || uplinkBrain()
   const take = takeStagedForVoice(brain)
   if (!take) return null
   const { items, big, identity } = take
+  // What is written after the words arrives after them. A call's runtime sends them by a way of its own.
+  const goOn = spokenAt ? outboxHoldUp(brain, spokenAt + 1) : () => {}
   const files = items.map(({ file }) => file)
   const pool = new Set<XMLHttpRequest>()
   let expired = false
@@ -121,6 +124,7 @@ export function beginVoiceRide(spokenTo: ThreadId): VoiceRide | null {
   }
 
   function settle(ok: boolean): void {
+    goOn()
     if (dead) return
     view?.b.classList.toggle('ridefail', !ok)
     if (!ok || ride.committed) return
@@ -130,6 +134,7 @@ export function beginVoiceRide(spokenTo: ThreadId): VoiceRide | null {
   }
 
   function restoreAll(): void {
+    goOn()
     if (dead || ride.committed) return
     dead = true
     view?.remove()

@@ -5,29 +5,19 @@
 
 import { urlTail } from '@/util/hist-entry'
 import { armPending } from '@/util/pending'
-import type { Down, WireEntry } from '@/wire/types'
+import type { Down, ThreadId, WireEntry } from '@/wire/types'
 import { thisConn } from './conn-epoch'
+import { newClientMessageId } from './message-id'
 import * as box from './outbox/box'
 import type { Confirmation, InputKind, KindHandlers, NewInput, OutboxEntry, RememberedLine } from './outbox/entry'
-import {
-  awaitsUpload,
-  blocksLater,
-  dedupe,
-  inOrder,
-  isInDoubt,
-  isLeftToOthers,
-  isOnThisLine,
-  mayRelease,
-  mustGoOut,
-  outboxHasWaiting,
-  setDedupe,
-} from './outbox/order'
+import { dedupe, inOrder, lineNow, outboxHasWaiting, setDedupe, turnsNow } from './outbox/order'
 import { isExpired, OUTBOX_KEY, ofOtherTabs, TAKEN_BACK_KEY, takenBack } from './outbox/shelf'
+import { isInDoubt, isLeftToOthers } from './outbox/turns'
 import { afterTab, TAB_ID } from './tabs'
 import type { SentFile } from './upload'
 import { getTransportOwner } from './ws'
 
-export { leavesByItself, outboxHasWaiting } from './outbox/order'
+export { leavesByItself, outboxGoesBefore, outboxHasWaiting } from './outbox/order'
 export type { KindHandlers, OutboxEntry }
 
 interface OutboxDeps {
@@ -96,6 +86,15 @@ export function outboxTakeFiles(cmid: string, files: readonly SentFile[]): void 
   box.save()
 }
 
+/** What follows in this thread waits, until the operation that this gives is called. */
+export function outboxHoldUp(thread: ThreadId, ts?: number): () => void {
+  const { cmid } = outboxAdd({ cmid: newClientMessageId(), kind: 'file', brain: thread, ts, uploading: true })
+  return () => {
+    outboxDrop(cmid)
+    outboxRelease()
+  }
+}
+
 export function outboxHold(cmid: string): void {
   setState(cmid, 'held')
 }
@@ -148,15 +147,14 @@ export function outboxOnReady({ uid }: Down<'ready'>): void {
 export function outboxFollowCall(): void {
   waitNoLonger()
   // A recording cannot go that way, and must not follow what is said now of its own accord.
-  inOrder()
-    .filter((entry) => entry.kind === 'voice' && blocksLater(entry))
-    .forEach(askForTap)
+  for (const [entry, turn] of turnsNow()) if (entry.kind === 'voice' && turn !== 'rests') askForTap(entry)
   outboxRelease()
 }
 
 /** Whether a recording would still be on its way, or behind, if a native call took the line now. */
 export function outboxHoldsRecording(): boolean {
-  return inOrder().some((entry) => entry.kind === 'voice' && (blocksLater(entry) || (dedupe && isOnThisLine(entry))))
+  const isOnItsWay = (entry: OutboxEntry) => dedupe && isOnThisLine(entry)
+  return [...turnsNow()].some(([entry, turn]) => entry.kind === 'voice' && (turn !== 'rests' || isOnItsWay(entry)))
 }
 
 /** Sees every history before its handler does. */
@@ -172,7 +170,8 @@ export function outboxTranscribed(cmid: string): void {
 
 export function outboxInputAck({ inputId = '' }: Down<'input_ack'>): void {
   thisConn().acked = true
-  const inDoubt = inOrder().filter(isInDoubt)
+  const line = lineNow()
+  const inDoubt = inOrder().filter((entry) => isInDoubt(entry, line))
   setDedupe(true)
   const entry = outboxEntry(inputId)
   if (entry) box.confirm(entry, 'ack')
@@ -187,14 +186,14 @@ export function outboxInputAck({ inputId = '' }: Down<'input_ack'>): void {
 export function outboxAfterSnapshot(history: readonly WireEntry[]): Set<string> {
   // A page that was asleep has not checked.
   giveUpExpired()
+  const line = lineNow()
   const known = new Set(inputIdsIn(history))
   const cared = new Set<string>()
   for (const entry of inOrder()) {
     if (known.has(entry.cmid)) box.confirm(entry, 'hist')
     else if (box.ask(entry, 'landed')) box.confirm(entry, 'landed')
-    else if (mustGoOut(entry)) entry.state = 'unsent'
-    else if (isLeftToOthers(entry)) entry.lackedAfter = entry.tries
-    else if (!isOnThisLine(entry)) {
+    else if (isLeftToOthers(entry, line)) entry.lackedAfter = entry.tries
+    else if (!takeAgain(entry) && entry.state !== 'unsent' && !isOnThisLine(entry)) {
       entry.judged = true
       continue
     }
@@ -207,10 +206,9 @@ export function outboxAfterSnapshot(history: readonly WireEntry[]): Set<string> 
 /** Sends what waits, oldest first, as far as it can go now. The rest says that it waits. */
 export function outboxRelease(): void {
   box.heedTakenBack()
-  const mayGo = (entry: OutboxEntry) => blocksLater(entry) && !awaitsUpload(entry)
-  if (mayRelease()) inOrder().filter(mayGo).every(send)
-  const left = inOrder().filter((entry) => entry.state === 'unsent' && blocksLater(entry))
-  for (const entry of left) box.ask(entry, 'waiting')
+  const turns = [...turnsNow()].filter(([, turn]) => turn !== 'rests')
+  turns.every(([entry, turn]) => turn !== 'goes' || send(entry))
+  for (const [entry] of turns) if (entry.state === 'unsent') box.ask(entry, 'waiting')
 }
 
 /** At the start, once it is settled who is here. Shows what an earlier page left behind, and takes it over. */
@@ -257,9 +255,7 @@ function show(entries: OutboxEntry[]): void {
 }
 
 function send(entry: OutboxEntry): boolean {
-  const stays = entry.inQuestion || isLeftToOthers(entry) || isInDoubt(entry)
-  if (stays || !box.isOwners(entry) || !deps.mayLeave()) return false
-  if (!box.ask(entry, 'send')) return false
+  if (!box.isOwners(entry) || !deps.mayLeave() || !box.ask(entry, 'send')) return false
   outboxSent(entry.cmid)
   return true
 }
@@ -287,7 +283,7 @@ function stopWaiting(): void {
 
 function waitNoLonger(): void {
   const conn = thisConn()
-  const unjudged = mayRelease() ? inOrder().filter(isLeftToOthers) : inOrder()
+  const unjudged = inOrder().filter(({ tab }) => !conn.snapshot || tab !== TAB_ID)
   conn.waitedOut = true
   resendUnjudged(unjudged)
 }
@@ -297,10 +293,12 @@ function waitNoLonger(): void {
  * that for lines and recordings: a file that has left waits for a first history that lacks it.
  */
 function resendUnjudged(entries: OutboxEntry[]): void {
-  for (const entry of entries.filter((entry) => !box.ask(entry, 'landed'))) {
+  const line = lineNow()
+  for (const entry of entries) {
+    if (isLeftToOthers(entry, line) || box.ask(entry, 'landed')) continue
     const isLacking = entry.lackedAfter === entry.tries
-    if (mustGoOut(entry) && (entry.kind !== 'file' || isLacking)) entry.state = 'unsent'
-    else if (isLacking && entry.state === 'sent' && !isLeftToOthers(entry)) askForTap(entry)
+    if (entry.kind === 'file' && !isLacking) continue
+    if (!takeAgain(entry) && isLacking && entry.state === 'sent') askForTap(entry)
   }
   outboxRelease()
 }
@@ -316,9 +314,21 @@ function inherit(tabId: string): void {
   const left = box.inherit(tabId)
   show(left)
   startChecking()
-  if (mayRelease()) resendUnjudged(left)
+  if (lineNow().mayRelease) resendUnjudged(left)
   const restore = left.some(({ kind }) => kind === 'voice') && box.kinds.voice?.restore
   if (restore) void box.restoreRecordings(restore).then(outboxRelease)
+}
+
+/** What an earlier line took goes out again where the cloud takes each input only once. */
+function takeAgain(entry: OutboxEntry): boolean {
+  const isLost = dedupe && entry.state === 'sent' && !isOnThisLine(entry) && !entry.unreadable
+  if (isLost) entry.state = 'unsent'
+  return isLost
+}
+
+/** Its acknowledgement is still due. */
+function isOnThisLine({ state, sentOn }: OutboxEntry): boolean {
+  return state === 'sent' && sentOn === thisConn()
 }
 
 function confirmWithoutAck(cmid: string, via: Confirmation): void {
@@ -341,19 +351,20 @@ function stopChecking(): void {
 
 function check(): void {
   giveUpExpired()
-  for (const entry of inOrder()) {
+  for (const [entry, turn] of turnsNow()) {
     if (box.ask(entry, 'landed')) box.confirm(entry, 'landed')
-    else if (isOverdue(entry)) askForTap(entry)
+    else if (turn !== 'busy' && isOverdue(entry)) askForTap(entry)
   }
   box.save()
   box.storeMissingRecordings()
   if (box.entries.size === 0) stopChecking()
 }
 
+/** What was written stands in the history and can be sent from there. A recording stays here, and asks for a tap. */
 function giveUpExpired(): void {
-  const expired = inOrder().filter(isExpired)
+  const expired = inOrder().filter((entry) => isExpired(entry) && (entry.kind !== 'voice' || entry.state !== 'held'))
   if (expired.length === 0) return
-  expired.forEach(box.remove)
+  for (const entry of expired) entry.kind === 'voice' ? askForTap(entry) : box.remove(entry)
   box.save()
   deps.onGivenUp()
 }
@@ -365,10 +376,8 @@ function askForTap(entry: OutboxEntry): void {
 }
 
 /** A cloud that does not acknowledge may well have what was sent; then the next history decides, not the clock. */
-function isOverdue(entry: OutboxEntry): boolean {
-  const { state, stuck, ts, again = ts } = entry
-  const isLate = !stuck && Date.now() - again >= STUCK_MS && (state === 'unsent' || (state === 'sent' && dedupe))
-  return isLate && !awaitsUpload(entry)
+function isOverdue({ state, stuck, ts, again = ts }: OutboxEntry): boolean {
+  return !stuck && Date.now() - again >= STUCK_MS && (state === 'unsent' || (state === 'sent' && dedupe))
 }
 
 function inputIdsIn(history: readonly WireEntry[]): string[] {

@@ -3,7 +3,7 @@
 import { t } from '@/i18n'
 import { reportClientError } from '@/net/client-error'
 import { connAccepted, connEpoch } from '@/net/conn-epoch'
-import { outboxHasWaiting, outboxRelease } from '@/net/outbox'
+import { outboxGoesBefore, outboxRelease } from '@/net/outbox'
 import { connect, getReadyState, getTransportBreadcrumbs, getTransportOwner } from '@/net/ws'
 import { setError } from '@/ui/notify'
 import { mayFail } from '@/util/attempt'
@@ -11,7 +11,6 @@ import { waitSocketOpen } from '@/util/socket-wait'
 import { waitWhile } from '@/util/wait'
 import { onWipe } from '@/util/wipe'
 import { nativeCallRunning } from '../call-state'
-import type { VoiceMessage } from './messages'
 
 export interface VoiceUplinkDeps {
   /** Whether login and consent stand. Asked silently. */
@@ -66,9 +65,9 @@ export function voiceChainBusy(sentAt: number): boolean {
 }
 
 /** For the job that runs: what waits, and was written or recorded before its message, goes out first. */
-export async function giveWayToOutbox({ brain, sentAt }: Pick<VoiceMessage, 'brain' | 'sentAt'>): Promise<void> {
+export async function giveWayToOutbox(sentAt: number): Promise<void> {
   const own = queue
-  const isBehind = () => outboxHasWaiting(brain, '', sentAt)
+  const isBehind = () => outboxGoesBefore(sentAt)
   own.givesWayTo = sentAt
   if (isBehind()) outboxRelease()
   await waitWhile(() => isBehind() && connAccepted() && deps.mayLeave(), GIVE_WAY_MS)

@@ -56,9 +56,10 @@ onWipe('voice uplink', () => messages.forEach(removeVoice))
 
 /** What belongs to words that are spoken now. They take along the files in their thread's tray, or else its quote. */
 export function factsOfNow(brain = uplinkBrain()): Facts {
-  const ride = hasStaged(brain) ? beginVoiceRide(brain) : null
+  const sentAt = Date.now()
+  const ride = hasStaged(brain) ? beginVoiceRide(brain, sentAt) : null
   const quote = ride || !isOpenThread(brain) ? undefined : takeQuote()
-  return { cmid: newClientMessageId(), brain, sentAt: Date.now(), ride, quote }
+  return { cmid: newClientMessageId(), brain, sentAt, ride, quote }
 }
 
 export function drawVoice(facts: Facts, retry: (message: VoiceMessage) => unknown): VoiceMessage {

@@ -7,7 +7,6 @@ import {
   leavesByItself,
   type OutboxEntry,
   outboxDrop,
-  outboxEntry,
   outboxHas,
   outboxHasWaiting,
   outboxHold,
@@ -137,8 +136,7 @@ async function sendFirstTime(message: VoiceMessage, callGeneration?: number): Pr
     return false
   }
 
-  const isAsked = outboxEntry(cmid)?.inQuestion !== undefined
-  const mustWait = line === 'no_socket' || isAsked || outboxHasWaiting(message.brain) || !deps.mayLeave()
+  const mustWait = line === 'no_socket' || outboxHasWaiting(message.brain, cmid) || !deps.mayLeave()
   if (mustWait) parkVoice(message)
   return !mustWait && deliverVoiceInput(message)
 }

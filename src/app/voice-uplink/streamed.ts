@@ -41,7 +41,7 @@ export function beginContinuousVoice(callGeneration: number, utteranceGroupId: s
     async ready() {
       await ride?.ready
       if (!isWanted() || (await healTransportForVoice()) !== 'ok' || !deps.mayLeave()) return
-      await giveWayToOutbox(message)
+      await giveWayToOutbox(sentAt)
       connection = thisConn()
     },
     current: () => connection === thisConn() && isWanted() && !blockIfSessionResetPending(brain),

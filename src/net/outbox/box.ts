@@ -10,6 +10,7 @@ import {
   clearShelf,
   isExpired,
   isOverwritten,
+  isUpload,
   noteTakenBack,
   ofOtherTabs,
   putOnShelf,
@@ -39,7 +40,7 @@ export function ask(entry: OutboxEntry, what: Question): boolean {
 export function load(): void {
   const shelf = readShelf()
   owner ||= shelf.owner
-  for (const entry of shelf.entries) if (!entries.has(entry.cmid)) entries.set(entry.cmid, entry)
+  for (const entry of shelf.entries) if (!entries.has(entry.cmid) && !isUpload(entry)) entries.set(entry.cmid, entry)
   // Nobody would tell when the others have ended.
   if (!navigator.locks) for (const { tab } of shelf.entries) inherit(tab)
 }
@@ -51,7 +52,9 @@ export function inherit(tabId: string): OutboxEntry[] {
   const left = [...entries.values()].filter(({ tab }) => tab === tabId)
   for (const entry of left) entry.tab = TAB_ID
   if (left.length > 0) save()
-  return left
+  // Files that were still being uploaded have ended with their page.
+  if (left.filter(isUpload).map(remove).length > 0) save()
+  return left.filter((entry) => !isUpload(entry))
 }
 
 export function save(): void {

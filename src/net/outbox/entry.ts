@@ -50,8 +50,6 @@ export interface OutboxEntry extends StoredEntry {
   pcm?: Int16Array
   /** The recording's bubble. */
   h?: object
-  /** The user is being asked whether to take it back. Until the answer it does not leave. */
-  inQuestion?: object
   /** The recording is in the database. */
   stored?: boolean
   /** The database failed to give it back; the next page may have more luck. */

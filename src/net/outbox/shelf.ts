@@ -33,6 +33,16 @@ export function noteTakenBack(names: readonly string[]): void {
   local.setJson(TAKEN_BACK_KEY, Object.fromEntries([...fresh, ...names.map((name) => [name, now])]))
 }
 
+/** The tab that sees to it has something in hand that goes first. */
+export function isInHand({ tab, brain, ts }: StoredEntry): boolean {
+  return ofOtherTabs().some((other) => isUpload(other) && other.tab === tab && other.brain === brain && other.ts <= ts)
+}
+
+/** Files that are still being uploaded keep their place for all tabs to see, and end with their page. */
+export function isUpload({ kind, payload }: StoredEntry): boolean {
+  return kind === 'file' && !payload
+}
+
 export function ofOtherTabs(): StoredEntry[] {
   return readShelf().entries.filter(({ tab }) => tab !== TAB_ID)
 }
@@ -51,9 +61,7 @@ export function putOnShelf(
   const ours = [...held.values()].filter(isOurs)
   const all = [
     ...ofOtherTabs().filter(staysTheirs),
-    ...ours.map(
-      ({ sentOn, judged, lackedAfter, pcm, h, stored, unreadable, uploading, inQuestion, ...lasting }) => lasting,
-    ),
+    ...ours.map(({ sentOn, judged, lackedAfter, pcm, h, stored, unreadable, uploading, ...lasting }) => lasting),
   ]
   if (all.length === 0) local.remove(OUTBOX_KEY)
   else local.setJson(OUTBOX_KEY, { owner, entries: all })
@@ -85,9 +93,9 @@ export function readShelf(): { owner: string; entries: StoredEntry[] } {
   return { owner: asText(owner), entries: fresh.sort((a, b) => a.ts - b.ts) }
 }
 
-/** Files that are still being uploaded end with their page. */
 function isLasting(entry: StoredEntry): boolean {
-  return Boolean(entry.cmid && (entry.payload || entry.kind === 'voice')) && !isExpired(entry)
+  const { cmid, kind, payload } = entry
+  return cmid !== '' && (kind === 'voice' || ((Boolean(payload) || kind === 'file') && !isExpired(entry)))
 }
 
 function readEntry(value: unknown): StoredEntry {

@@ -2,7 +2,7 @@
 
 import { urlTail } from '@/util/hist-entry'
 import type { ThreadId } from '@/wire/types'
-import { outboxEntry, outboxRelease, outboxUnsent } from '../outbox'
+import { outboxEntry, outboxHoldUp, outboxUnsent } from '../outbox'
 import * as box from './box'
 import type { StoredEntry } from './entry'
 import { inOrder } from './order'
@@ -17,25 +17,21 @@ export function outboxWithdraw(thread: ThreadId): void {
 /** The person is being asked whether to take a message back. Until the answer it stays, and what follows waits. */
 export function outboxQuestion(name: string) {
   const entry = outboxEntry(name)
-  const question = {
+  // The tab that saw to it must not send it meanwhile.
+  if (entry?.state === 'unsent') outboxUnsent(name)
+  const goOn = entry ? outboxHoldUp(entry.brain, entry.ts - 1) : () => {}
+  return {
     /** An earlier line took it, or another tab's, and nobody has said whether it arrived. */
     mayHaveLeft: [entry, ...ofOtherTabs()].some((held) => held?.cmid === name && held.tries > 0),
     /** False when it has arrived meanwhile. */
     takeBack(): boolean {
-      if (entry && outboxEntry(name) !== entry) return false
-      box.takeBack(entry ? namesOf(entry) : [name])
-      outboxRelease()
-      return true
+      const isThere = !entry || outboxEntry(name) === entry
+      if (isThere) box.takeBack(entry ? namesOf(entry) : [name])
+      goOn()
+      return isThere
     },
-    keep(): void {
-      if (entry?.inQuestion === question) entry.inQuestion = undefined
-      outboxRelease()
-    },
+    keep: goOn,
   }
-  if (entry) entry.inQuestion = question
-  // The tab that saw to it must not send it meanwhile.
-  if (entry?.state === 'unsent') outboxUnsent(name)
-  return question
 }
 
 /** In the history a file has no id, and goes by its address. */
