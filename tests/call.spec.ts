@@ -2,7 +2,8 @@
 
 import { openSettings, signIn, signOut } from './support/account'
 import { type Caller, caller } from './support/call'
-import { type Cloud, expect, hold, test } from './support/journey'
+import { pick, picture } from './support/files'
+import { type Cloud, expect, hold, stopClock, test } from './support/journey'
 import { bar, bars } from './support/listener'
 import { level, recordOutput } from './support/output-recorder'
 import { spokenReply, voiceFile } from './support/voice-frames'
@@ -641,3 +642,33 @@ function keepErrors(): void {
   Object.assign(window, { errorsShown: '' })
   new MutationObserver(keep).observe(line, { childList: true })
 }
+
+test('what is said in a call waits neither for a photo on its way nor for the line behind it', async ({
+  device,
+  cloud,
+}) => {
+  cloud.script(() => {})
+  cloud.hear('What do you see?', 'And behind it?')
+  const phone = await caller(device, { fakeClock: true })
+  const { page, mic } = phone
+  await page.click('#vtoggle')
+  await pick(phone, picture('large.png'))
+  const arrive = cloud.faults.http('/upload', { hang: true })
+  await phone.say('Look at this')
+  await phone.bubble('Look at this').getByRole('progressbar').waitFor()
+  await phone.say('In one word')
+  await phone.bubble('In one word').getByText('Waiting to send').waitFor()
+  await page.click('#vtoggle')
+  await phone.startCall()
+  // What waits for a time-out now waits for ever.
+  await stopClock(phone)
+  for (const words of ['What do you see?', 'And behind it?']) {
+    await mic.speak()
+    await phone.bubble(words).waitFor()
+  }
+  arrive()
+  await cloud.until('text')
+  const inputs = ['audio_start', 'user_file', 'text']
+  const sent = cloud.journal.of('up').flatMap(({ frame }) => inputs.filter((type) => type === frame.type))
+  expect(sent).toEqual(['audio_start', 'audio_start', 'user_file', 'text'])
+})
