@@ -444,3 +444,37 @@ test('a slash offers what the thread can do, and Enter is the menu’s only whil
   await page.click('.slashrow[data-cmd="review"]')
   expect(await composer.inputValue()).toBe('/review the checkout')
 })
+
+test.for([
+  ['its files arrive', ['spoken', 'typed']],
+  ['these are called off', ['spoken', 'typed']],
+  ['it is deleted', ['typed']],
+] as const)('what is typed behind a recording waits until %s', async ([end, expected], { cloud, phone }) => {
+  const { page } = phone
+  cloud.script(() => {})
+  cloud.hear('What is this?')
+  await phone.open('assistant')
+  await pick(phone, picture('a.png'))
+  const arrive = cloud.faults.http('/upload', { hang: true })
+  await phone.call('voice', 'record', 1)
+  const callOff = page.locator('#log .upbar').getByRole('button', { name: 'Cancel' })
+  await callOff.waitFor()
+  await phone.say('typed')
+  await phone.open('agent:nova')
+  await phone.say('elsewhere')
+  await cloud.until('text', ({ text }) => text === 'elsewhere')
+
+  await phone.open('assistant')
+  if (end === 'its files arrive') arrive()
+  else if (end === 'these are called off') await callOff.click()
+  else {
+    await page.locator('.bubble.me:has(.voice)').click({ delay: 600, position: { x: 8, y: 8 } })
+    await page.getByRole('menuitem', { name: 'Delete' }).click()
+    await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click()
+  }
+  await cloud.until('text', ({ text }) => text === 'typed')
+  const sent = cloud.journal.of('up').flatMap(({ frame: { type, text } }) => {
+    return type === 'audio_start' ? 'spoken' : type === 'text' ? text : []
+  })
+  expect(sent).toEqual(['elsewhere', ...expected])
+})
