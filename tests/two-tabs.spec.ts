@@ -1,7 +1,7 @@
 /** Two tabs of one device: neither ends the other's session, and none of their lines is left behind. */
 
 import { lastCode, PASSWORD, signedInAs, signIn, signOut, submitCode } from './support/account'
-import { file, pick } from './support/files'
+import { file, pick, picture } from './support/files'
 import { expect, test } from './support/journey'
 
 const ME = 'me@uvra.test'
@@ -149,4 +149,34 @@ test('a verify screen that was left open lets nobody in after the sign-out', asy
   await old.page.fill('#f_code', '000000')
   await old.page.waitForURL(/login\.html/)
   expect(await old.page.isVisible('#f_email')).toBe(true)
+})
+
+test('a line follows its photo, however long that takes, and whatever tab is opened meanwhile', async ({
+  cloud,
+  device,
+}) => {
+  const phone = await device({ fakeClock: true })
+  cloud.script(() => {})
+  await phone.open('assistant')
+  await phone.say('hello')
+  await cloud.until('input_ack')
+  await pick(phone, picture('large.png'))
+  const arrive = cloud.faults.http('/upload', { hang: true })
+  await phone.say('What is this?')
+  await phone.bubble('What is this?').getByRole('progressbar').waitFor()
+  await phone.say('In one word')
+  await phone.bubble('In one word').getByText('Waiting to send').waitFor()
+
+  const other = await phone.newTab()
+  await other.open('assistant')
+  await other.connected()
+  // By now a tab sends what one that is frozen has left.
+  await phone.page.clock.runFor(30_000)
+  arrive()
+  await cloud.until('text', ({ text }) => text === 'In one word')
+  const sent = cloud.journal.of('up').flatMap(({ frame: { type, text, caption } }) => {
+    return type === 'text' || type === 'user_file' ? (text ?? caption) : []
+  })
+  expect(sent).toEqual(['hello', 'What is this?', 'In one word'])
+  for (const tab of [phone, other]) await expect.poll(() => tab.page.locator('.sendwait').count()).toBe(0)
 })
