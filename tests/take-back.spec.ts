@@ -229,3 +229,29 @@ test('a line that asks for a tap waits for it, and one that was given up can be 
   expect(await phone.bubbles()).toEqual(['tidy up'])
   expect(sentLines(cloud)).toEqual(['tidy up'])
 })
+
+test.for([
+  ['the first', 0],
+  ['the second', 1],
+] as const)(
+  'a line about which %s of two tabs asks leaves from neither, however long the answer takes',
+  async ([_, which], { cloud, device }) => {
+    const phone = await device({ fakeClock: true })
+    await phone.open('assistant')
+    await phone.say('hello')
+    await cloud.until('input_ack')
+    const comeBack = await loseLine(cloud, phone)
+    for (const text of ['drop it', 'keep it']) await phone.say(text)
+    await phone.bubble('keep it').locator('.sendwait').waitFor()
+    const other = await phone.newTab()
+    await other.open('assistant')
+    const asking = [phone, other][which] ?? phone
+    await askToDelete(asking, 'drop it')
+    await reconnect(comeBack, phone, other)
+    // By now a tab sends what one that is frozen has left.
+    await phone.page.clock.runFor(30_000)
+    await answer(asking, 'Delete')
+    await cloud.until('text', ({ text }) => text === 'keep it')
+    expect(sentLines(cloud)).toEqual(['hello', 'keep it'])
+  },
+)
