@@ -440,3 +440,36 @@ test('words that wait for their files go with their person, not to the next', as
   await phone.page.click('#consent_agree')
   expect(await cloud.until('bytes')).toMatchObject({ length: 64_000 })
 })
+
+test.for(['asleep', 'closed'])(
+  'typed or spoken, what waits for a day in a page that is %s turns red; a tap sends it',
+  async (state, { cloud, device }) => {
+    const phone = await device({ fakeClock: true })
+    answerNothing(cloud)
+    cloud.hear('spoken')
+    await phone.open('assistant')
+    expect(await phone.call('voice', 'countOnDisk')).toBe(0)
+    const comeBack = cloud.faults.refuse()
+    cloud.faults.drop()
+    await phone.page.locator('#condot:not(.connected)').waitFor({ state: 'attached' })
+    await phone.say('typed')
+    await record(phone, 1)
+    await expect.poll(() => marked(phone, 'Waiting to send').count()).toBe(2)
+    await expect.poll(() => phone.call('voice', 'countOnDisk')).toBe(1)
+
+    if (state === 'closed') await phone.visit('about:blank')
+    await phone.page.clock.fastForward(25 * 60 * 60_000)
+    if (state === 'closed') {
+      await phone.visit()
+      await phone.open('assistant')
+    }
+    await expect.poll(() => marked(phone, RETRY).count()).toBe(2)
+    comeBack()
+    await phone.reload()
+    await phone.connected()
+    await phone.open('assistant')
+    await expect.poll(() => marked(phone, RETRY).count()).toBe(2)
+    for (const line of [0, 1]) await own(phone).nth(line).getByRole('button', { name: RETRY }).click()
+    await expect.poll(phone.bubbles).toEqual(['typed', 'spoken'])
+  },
+)
