@@ -643,32 +643,36 @@ function keepErrors(): void {
   new MutationObserver(keep).observe(line, { childList: true })
 }
 
-test('what is said in a call waits neither for a photo on its way nor for the line behind it', async ({
-  device,
-  cloud,
-}) => {
-  cloud.script(() => {})
-  cloud.hear('What do you see?', 'And behind it?')
-  const phone = await caller(device, { fakeClock: true })
-  const { page, mic } = phone
-  await page.click('#vtoggle')
-  await pick(phone, picture('large.png'))
-  const arrive = cloud.faults.http('/upload', { hang: true })
-  await phone.say('Look at this')
-  await phone.bubble('Look at this').getByRole('progressbar').waitFor()
-  await phone.say('In one word')
-  await phone.bubble('In one word').getByText('Waiting to send').waitFor()
-  await page.click('#vtoggle')
-  await phone.startCall()
-  // What waits for a time-out now waits for ever.
-  await stopClock(phone)
-  for (const words of ['What do you see?', 'And behind it?']) {
-    await mic.speak()
-    await phone.bubble(words).waitFor()
-  }
-  arrive()
-  await cloud.until('text')
-  const inputs = ['audio_start', 'user_file', 'text']
-  const sent = cloud.journal.of('up').flatMap(({ frame }) => inputs.filter((type) => type === frame.type))
-  expect(sent).toEqual(['audio_start', 'audio_start', 'user_file', 'text'])
-})
+test.for([
+  ['typed', 'user_file'],
+  ['spoken', 'audio_start'],
+] as const)(
+  'what is said in a call waits neither for a photo with %s words nor for the line behind it',
+  async ([how, withPhoto], { device, cloud }) => {
+    cloud.script(() => {})
+    const sentences = ['What do you see?', 'And behind it?']
+    cloud.hear(...sentences, 'Look at this')
+    const phone = await caller(device, { fakeClock: true })
+    const { page, mic } = phone
+    await page.click('#vtoggle')
+    await pick(phone, picture('large.png'))
+    const arrive = cloud.faults.http('/upload', { hang: true })
+    await (how === 'typed' ? phone.say('Look at this') : phone.call('voice', 'record', 1))
+    await page.locator('#log').getByRole('progressbar').waitFor()
+    await phone.say('In one word')
+    await phone.bubble('In one word').getByText('Waiting to send').waitFor()
+    await page.click('#vtoggle')
+    await phone.startCall()
+    // What waits for a time-out now waits for ever.
+    await stopClock(phone)
+    for (const words of sentences) {
+      await mic.speak()
+      await phone.bubble(words).waitFor()
+    }
+    arrive()
+    await cloud.until('text')
+    const inputs = ['audio_start', 'user_file', 'text']
+    const sent = cloud.journal.of('up').flatMap(({ frame }) => inputs.filter((type) => type === frame.type))
+    expect(sent).toEqual(['audio_start', 'audio_start', withPhoto, 'text'])
+  },
+)
