@@ -469,7 +469,11 @@ test.for(['asleep', 'closed'])(
     await phone.connected()
     await phone.open('assistant')
     await expect.poll(() => marked(phone, RETRY).count()).toBe(2)
-    for (const line of [0, 1]) await own(phone).nth(line).getByRole('button', { name: RETRY }).click()
+    // What has gone out stands below what has not.
+    for (const left of [1, 0]) {
+      await phone.page.getByRole('button', { name: RETRY }).first().click()
+      await expect.poll(() => marked(phone, RETRY).count()).toBe(left)
+    }
     await expect.poll(phone.bubbles).toEqual(['typed', 'spoken'])
   },
 )

@@ -59,8 +59,10 @@ export async function pushVoiceInput(
   const message = drawVoice(factsOfNow(brain), retryVoiceSend)
   keepSound(message, audio)
   holdInOutbox(message)
-  // While it waits for the socket, lines that are typed must queue behind it.
-  if (getTransportOwner() === 'web' && !connAccepted()) outboxUnsent(message.cmid)
+  // Its files hold up what is typed behind it, and nobody else.
+  if (message.ride) await message.ride.ready
+  // So must it while it waits for the socket.
+  else if (getTransportOwner() === 'web' && !connAccepted()) outboxUnsent(message.cmid)
   return (await voiceChain(() => sendFirstTime(message, callGeneration))) ? message.cmid : ''
 }
 
@@ -122,7 +124,6 @@ export function registerVoiceOutbox(): void {
 
 async function sendFirstTime(message: VoiceMessage, callGeneration?: number): Promise<boolean> {
   const { cmid, ride } = message
-  await ride?.ready
   if (ride) outboxTakeFiles(cmid, ride.files)
   const line = isOurs(message) && !ride?.stale && (await healTransportForVoice())
   if (!line || !isOurs(message) || (line !== 'in_call' && isStaleCallSegment(callGeneration, voiceStartGeneration))) {
