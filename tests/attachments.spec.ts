@@ -5,7 +5,7 @@ import type { Locator } from 'playwright-core'
 import { UPLOAD_MAX_BYTES } from '@/util/upload-rules'
 import { ASSISTANT_SKILLS } from '../cloud/demo/skills'
 import { uploadNamed } from '../cloud/files'
-import { openSettings, tracesOf } from './support/account'
+import { openSettings, submitGate, tracesOf } from './support/account'
 import { caller } from './support/call'
 import { endSession, file, pick, picture, watchAddresses } from './support/files'
 import { type Cloud, type Device, expect, hold, stopClock, test, textOf } from './support/journey'
@@ -351,8 +351,12 @@ test('a text that is too long for a message arrives whole, as a file', async ({ 
 
   await desktop.bubble('Is this fair?').click({ button: 'right' })
   await page.click('[data-mm="quote"]')
-  await desktop.say(contract)
+  const goOn = cloud.faults.http('/upload', { hang: true })
+  await Promise.all([page.waitForRequest(/\/upload\?/), desktop.say(contract)])
+  await desktop.open('agent:nova')
+  goOn()
   expect(await arrived()).toEqual([expect.any(String), `> Is this fair?\n\n${contract.trim()}`, ''])
+  await desktop.open('assistant')
   await page.locator('.hqbar').waitFor({ state: 'detached' })
 
   await queue(desktop, 'a short line')
@@ -477,4 +481,71 @@ test.for([
     return type === 'audio_start' ? 'spoken' : type === 'text' ? text : []
   })
   expect(sent).toEqual(['elsewhere', ...expected])
+})
+
+
+test.for([
+  { how: 'is late', comes: true },
+  { how: 'never comes', comes: false },
+  { how: 'comes to another person', comes: true, next: true },
+])(
+  'what was sent before the code of attachments was here stays with its chat and person: the code $how',
+  async ({ comes, next }, { cloud, device }) => {
+    const desktop = await device({ size: 'desktop', path: null })
+    const { page, composer } = desktop
+    const code = hold()
+    const isThere = code.over.then(() => comes)
+    await page.route(/\/assets\/attach-/, async (route) => ((await isThere) ? route.continue() : route.abort()))
+    await desktop.visit()
+    await desktop.open('agent:atlas')
+    const contract = 'A secret contract. '.repeat(500).trim()
+    await desktop.say(contract)
+    await expect.poll(() => composer.inputValue()).toBe('')
+    await desktop.say('Is it fair?')
+    await desktop.open('agent:nova')
+
+    if (next) {
+      await endSession(cloud, desktop)
+      await page.locator('.acct-row:visible').getByText('Forget').click()
+      await submitGate(desktop, cloud.account().email)
+      await page.locator('#authgate').waitFor({ state: 'hidden' })
+      code.end()
+      await desktop.connected()
+      expect(await tracesOf(desktop, ['secret contract', 'Is it fair?'])).toEqual([])
+      expect([...cloud.journal.frames('user_file'), ...cloud.journal.frames('text')]).toEqual([])
+      return
+    }
+    await page.locator('#backtolist').click()
+    code.end()
+    if (comes) {
+      const { brain, path } = await cloud.until('user_file')
+      expect([brain, uploadNamed(cloud.me, path)?.bytes.toString()]).toEqual(['agent:atlas', contract])
+    } else await expect.poll(desktop.toast).toBe("Couldn't reach the server")
+    expect(await cloud.until('text')).toMatchObject({ text: 'Is it fair?', brain: 'agent:atlas' })
+    expect(await page.getAttribute('body', 'data-screen')).toBe('list')
+    await desktop.open('agent:nova')
+    expect(await composer.inputValue()).toBe('')
+    await desktop.open('agent:atlas')
+    expect(await composer.inputValue()).toBe(comes ? '' : contract)
+  },
+)
+
+test('a file that is dropped before its code is here goes into the tray of that chat', async ({ device }) => {
+  const desktop = await device({ size: 'desktop', path: null })
+  const { page } = desktop
+  const code = hold()
+  await page.route(/\/assets\/attach-/, (route) => code.over.then(() => route.continue()))
+  await desktop.visit()
+  await desktop.open('agent:atlas')
+  await page.locator('#ta').evaluate((field) => {
+    const clipboardData = new DataTransfer()
+    clipboardData.items.add(new File(['x'], 'pasted.txt', { type: 'text/plain' }))
+    field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true, bubbles: true }))
+  })
+  await desktop.open('agent:nova')
+  code.end()
+  await desktop.connected()
+  expect(await tray(desktop)).toEqual([])
+  await desktop.open('agent:atlas')
+  expect(await tray(desktop)).toEqual(['pasted.txt'])
 })

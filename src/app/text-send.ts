@@ -1,6 +1,7 @@
 /** One press of send: through the gates, then as an edit of a queued line, with attachments, or as a line of its own. */
 
-import { outboxClear, outboxInputAck } from '@/net/outbox'
+import { newClientMessageId } from '@/net/message-id'
+import { outboxAdd, outboxClear, outboxDrop, outboxInputAck, outboxRelease } from '@/net/outbox'
 import {
   composerText,
   initComposer,
@@ -11,12 +12,13 @@ import {
 } from '@/ui/composer'
 import { clearQuote, peekQuote } from '@/ui/hist-tools'
 import { SFX } from '@/ui/sfx'
+import { chatHidden } from '@/ui/tabnav'
 import { attemptAsync } from '@/util/attempt'
 import { watchIdentity } from '@/util/identity'
 import { fitsOneMessage } from '@/util/kept-text'
 import { onWipe } from '@/util/wipe'
 import { FRAME } from '@/wire/frames'
-import type { FrameHandlers } from '@/wire/types'
+import type { FrameHandlers, ThreadId } from '@/wire/types'
 import { onChatLeft, onChatShown } from './chat-shown'
 import { type ClearDeps, initClear, onSessionReset } from './text-send/clear'
 import { isGated } from './text-send/gate'
@@ -31,7 +33,7 @@ import {
   type QueueOpsDeps,
   sendQueueEdit,
 } from './text-send/queue-ops'
-import { uplinkBrain } from './thread'
+import { pickThreadLocal, uplinkBrain } from './thread'
 
 export { judgeTextsAfterSnapshot, markOrphanedLines } from './text-send/after-reconnect'
 export {
@@ -54,8 +56,8 @@ export interface TextSendDeps extends LineDeps, QueueOpsDeps, ClearDeps {
   /** True only while the menu has a row to choose. */
   slashMenuOpen(): boolean
   hasStaged(): boolean
-  /** Sends the tray under these words; true when it went out. */
-  flushStaged(words: string): Promise<boolean>
+  /** Sends the thread's tray under these words; true when it went out. */
+  flushStaged(words: string, thread: ThreadId, cmid: string): Promise<boolean>
 }
 
 const COMPACT_LINE = '/compact'
@@ -128,13 +130,22 @@ async function sendFromComposer(text: string): Promise<void> {
     returnToComposer(text, thread)
 }
 
+/** The code of attachments may still be on its way. Everything is settled before that. */
 async function sendWithAttachments(): Promise<void> {
-  const caption = lendFromComposer(uplinkBrain())
+  const thread = uplinkBrain()
+  const cmid = newClientMessageId()
+  const caption = lendFromComposer(thread)
   // The frame that names files has no place for a quote, so it goes along in the words.
   const quote = peekQuote()
   const words = quote ? `${quote.text.replace(/^/gm, '> ')}\n\n${caption.text}` : caption.text
   SFX.sendText()
-  const sent = (await attemptAsync('attachments', () => deps.flushStaged(words))) === true
-  if (sent && quote && quote === peekQuote()) clearQuote()
+  // The composer also stands under the list, where the files would seem to vanish.
+  if (chatHidden()) pickThreadLocal(thread)
+  // What is written next to the same thread leaves after it.
+  outboxAdd({ cmid, kind: 'file', brain: thread, uploading: true })
+  const sent = (await attemptAsync('attachments', () => deps.flushStaged(words, thread, cmid))) === true
+  if (sent && quote === peekQuote(thread)) clearQuote(thread)
+  if (!sent) outboxDrop(cmid)
+  outboxRelease()
   caption.settle(sent)
 }

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { t } from '@/i18n'
-import { setActiveBrain } from '@/net/active-brain'
+import { setActiveBrain, uplinkBrain } from '@/net/active-brain'
 import { UPLOAD_MAX_BYTES } from '@/util/upload-rules'
 import { initAttach, openAttachmentPicker } from './attach-pickers'
 import { initBubble } from './bubble'
@@ -24,7 +24,7 @@ staged.initStaged({
   compose,
   onTrayChange: nothing,
   isGated: () => false,
-  beginSend: nothing,
+  ensureSession: nothing,
   noteLive: nothing,
   pushHist: nothing,
 })
@@ -40,7 +40,7 @@ const names = () => Array.from(attachPrev.querySelectorAll('.attachcell'), ({ ar
 
 function stage(letters: string, type = 'video/none', size = 1): void {
   const fileOf = (name: string) => Object.defineProperty(new File(['x'], name, { type }), 'size', { value: size })
-  for (const name of letters) staged.stageFile(fileOf(name))
+  for (const name of letters) staged.stageFor(uplinkBrain(), [fileOf(name)])
 }
 
 test('a spoken message takes what fits, and tells of a file that does not only once', () => {
@@ -78,7 +78,7 @@ test('what is put back goes to the front of its own tray, and never to the next 
 
 test('source code that comes as a film is none', () => {
   const file = (name: string) => new File(['x'], name, { type: 'video/mp2t' })
-  staged.stageFile(file('a.ts'), file('b.mts'), file('film.mpeg'), file('other.mpeg'))
+  staged.stageFor('assistant', [file('a.ts'), file('b.mts'), file('film.mpeg'), file('other.mpeg')])
   expect(staged.trayOf().map(({ file }) => [file.name, file.type])).toEqual([
     ['a.ts', 'text/plain'],
     ['b.mts', 'text/plain'],

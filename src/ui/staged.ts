@@ -25,7 +25,6 @@ export {
   renderStaged,
   restoreStaged,
   type StagedItem,
-  stageFile,
   stageFor,
   type TrayTake,
   trayOf,

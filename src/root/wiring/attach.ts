@@ -4,7 +4,7 @@ import { blockIfNoConsent, blockIfNotLoggedIn, hasAiConsent, onAccountChange } f
 import { initNewTopic } from '@/app/new-topic'
 import { onLangChange } from '@/app/on-lang'
 import { blockIfSessionResetPending } from '@/app/text-send'
-import { addLive, hist, noteLive, pickThreadLocal, uplinkBrain } from '@/app/thread'
+import { addLive, hist, noteLive, uplinkBrain } from '@/app/thread'
 import { t } from '@/i18n'
 import { isByoKeyArriving } from '@/net/ws'
 import { initAttach } from '@/ui/attach-pickers'
@@ -21,12 +21,10 @@ import { uiConfirm } from '@/ui/confirm'
 import { clearQuote } from '@/ui/hist-tools'
 import { syncSendMode } from '@/ui/reply-stop'
 import { callOffUpload, hasStaged, hasUnsentFiles, initStaged, renderStaged } from '@/ui/staged'
-import { chatHidden } from '@/ui/tabnav'
 import { readAgentSkills } from '@/util/agent-skills'
 import { urlTail } from '@/util/hist-entry'
 import { stagedHistoryWriter } from '@/util/hist-merge'
 import { onWipe } from '@/util/wipe'
-import type { ThreadId } from '@/wire/types'
 import { releaseMic } from '../audio'
 import { nativeChat } from '../blocks'
 import { ensureSession } from '../connection'
@@ -36,7 +34,7 @@ import { root, slashByBrain } from '../state'
 export { clearCurrentConversation } from '@/app/new-topic'
 export { openAttachmentPicker } from '@/ui/attach-pickers'
 export { slashMenuOpen, slashRefresh, slashRefresh as followDashboard } from '@/ui/composer-menus'
-export { callOffUpload, clearStaged, flushStaged, hasStaged, stageFile } from '@/ui/staged'
+export { callOffUpload, clearStaged, flushStaged, hasStaged, stageFor } from '@/ui/staged'
 
 export let plusMenu: PlusMenu | undefined
 
@@ -53,7 +51,7 @@ export function wire(): void {
     attachPrev,
     onTrayChange,
     isGated: (thread) => blockIfNotLoggedIn() || blockIfNoConsent() || blockIfSessionResetPending(thread),
-    beginSend,
+    ensureSession,
     noteLive,
     pushHist: stagedHistoryWriter(() => hist, addLive, urlTail),
   })
@@ -103,12 +101,6 @@ function mayReload(): Promise<boolean> {
       onDismiss: () => answer(false),
     }),
   )
-}
-
-/** The composer also stands under the list, where the files would seem to vanish. */
-function beginSend(thread: ThreadId): void {
-  ensureSession()
-  if (chatHidden()) pickThreadLocal(thread)
 }
 
 function getSkills() {

@@ -19,6 +19,9 @@ import { getAgentName } from '../roster'
 import { agentStatusMap, replyBooks } from '../state'
 import { MF } from './transcript'
 
+/** What was sent or picked for a thread holds, whatever is opened before the code is here. */
+const wherever = () => true
+
 export function wireSending(): void {
   const { ta, plusBtn } = footer
   const hasStaged = () => attach.now?.hasStaged() ?? false
@@ -44,7 +47,7 @@ export function wireSending(): void {
     applyServerResetEpoch,
     slashMenuOpen: () => attach.now?.slashMenuOpen() ?? false,
     hasStaged,
-    flushStaged: async (words) => (await attach.load()).flushStaged(words),
+    flushStaged,
   })
   for (const type of ['paste', 'dragenter', 'dragover', 'drop'] as const) window.addEventListener(type, holdFiles)
   plusBtn.addEventListener('click', () => attach.use((block) => block.plusMenu?.toggle()))
@@ -64,6 +67,13 @@ export function wireSending(): void {
   })
 }
 
+function flushStaged(words: string, thread: ThreadId, cmid: string): Promise<boolean> {
+  return new Promise((answer) => {
+    attach.use((block) => answer(block.flushStaged(words, thread, cmid)), wherever)
+    attach.load().catch(() => answer(false))
+  })
+}
+
 /** Files wait for the tray. Left to the browser, a pasted one is lost, and a dropped one takes the place of the app. */
 function holdFiles(event: ClipboardEvent | DragEvent): void {
   const transfer = event instanceof DragEvent ? event.dataTransfer : event.clipboardData
@@ -72,5 +82,6 @@ function holdFiles(event: ClipboardEvent | DragEvent): void {
   if (event.type === 'paste' && transfer.getData('text/plain')) return
   event.preventDefault()
   const files = filesIn(transfer)
-  if (files.length > 0 && isInSight(footer.composeEl)) attach.use((block) => block.stageFile(...files))
+  const thread = uplinkBrain()
+  if (files.length > 0 && isInSight(footer.composeEl)) attach.use((block) => block.stageFor(thread, files), wherever)
 }

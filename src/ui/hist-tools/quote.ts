@@ -36,8 +36,8 @@ export function takeQuotesFromLastPage(): void {
 }
 
 /** The quote stays until `clearQuote`, so that it survives a send that did not go out. */
-export function peekQuote(): QuoteRef | undefined {
-  return pending[activeBrain]
+export function peekQuote(thread: ThreadId = activeBrain): QuoteRef | undefined {
+  return pending[thread]
 }
 
 /** A message with attachments carries no quote. */

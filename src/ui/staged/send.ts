@@ -1,10 +1,8 @@
 /** The two ways out of the tray: uploaded and named in a frame of their own, or taken along by a spoken message. */
 
 import { t } from '@/i18n'
-import { uplinkBrain } from '@/net/active-brain'
 import { connAccepted } from '@/net/conn-epoch'
-import { newClientMessageId } from '@/net/message-id'
-import { outboxAdd, outboxDrop, outboxEntry, outboxHasWaiting, outboxRelease, outboxTrack } from '@/net/outbox'
+import { outboxAdd, outboxEntry, outboxHasWaiting, outboxRelease, outboxTrack } from '@/net/outbox'
 import { type SentFile, type UploadedFile, type UploadOptions, uploadStagedItems } from '@/net/upload'
 import { deviceTz, getReadyState, getTransportOwner, wsSendConfirmed } from '@/net/ws'
 import { isAgentThread } from '@/util/brain-id'
@@ -23,8 +21,8 @@ import * as tray from './tray'
 export interface StagedDeps extends tray.TrayDeps {
   /** Not signed in, no consent, or the thread is being cleared. Each gate speaks for itself. */
   isGated(thread: ThreadId): boolean
-  /** Says that a connection is wanted, and brings the conversation into view. */
-  beginSend(thread: ThreadId): void
+  /** Says that a connection is wanted. */
+  ensureSession(): void
   /** The entry will stand above whatever is said from now on. */
   noteLive(entry: HistEntry): void
   /** Stores and draws an entry, unless the server's copy came first. */
@@ -54,11 +52,10 @@ export function initStaged(given: StagedDeps): void {
 }
 
 /**
- * Sends the open thread's tray under these words, which become a file themselves when they are too long for a message.
- * True only when the transport took the frame.
+ * Sends the thread's tray under these words, which become a file themselves when they are too long for a message. True
+ * only when the transport took the frame.
  */
-export async function flushStaged(words: string): Promise<boolean> {
-  const thread = uplinkBrain()
+export async function flushStaged(words: string, thread: ThreadId, cmid: string): Promise<boolean> {
   const items = tray.trayOf(thread)
   const isLong = !fitsOneMessage(words)
   const caption = isLong ? '' : words
@@ -68,15 +65,12 @@ export async function flushStaged(words: string): Promise<boolean> {
   if (files.length > tray.MAX_N) return refuse(t('attach.limit', { n: tray.MAX_N }))
   if (files.some(tooBigForUpload)) return refuse(t('attach.too_big', { mb: UPLOAD_MAX_MB }))
 
-  deps.beginSend(thread)
+  deps.ensureSession()
   const identity = tray.identityGeneration
-  const cmid = newClientMessageId()
   const entries = files.map((): HistEntry => ({ r: 'me', brain: thread, ts: Date.now() }))
   const batch: Batch = { cmid, thread, files, caption, entries, requests: new Set() }
   underWay.add(batch)
   entries.forEach(deps.noteLive)
-  // What is written next to the same thread leaves after it.
-  outboxAdd({ cmid, kind: 'file', brain: thread, uploading: true })
   tray.removeStaged(items, thread)
   const view = drawAttachBubble(files, caption, thread, () => stop(batch, 'dropped'))
   const time = stamp('me', Date.now())
@@ -93,8 +87,6 @@ export async function flushStaged(words: string): Promise<boolean> {
     leave(time)
     if (sent || batch.stopped === 'dropped') tray.releaseStagedItems(items)
     else tray.restoreStaged(items, thread, identity)
-    if (!sent) outboxDrop(cmid)
-    outboxRelease()
   }
 }
 

@@ -71,10 +71,6 @@ export function hasStagedAnywhere(): boolean {
   return [...trays.values()].some((tray) => tray.length > 0)
 }
 
-export function stageFile(...files: File[]): void {
-  stageFor(uplinkBrain(), files)
-}
-
 /** Of several files, each refusal is told even when the next one found room. `note`: what else there is to say. */
 export function stageFor(thread: ThreadId, files: readonly File[], note = ''): void {
   const tray = [...trayOf(thread)]
