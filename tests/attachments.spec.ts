@@ -530,22 +530,29 @@ test.for([
   },
 )
 
-test('a file that is dropped before its code is here goes into the tray of that chat', async ({ device }) => {
+test('a file that is pasted before its code is here goes along with its words, or waits in its chat', async ({
+  cloud,
+  device,
+}) => {
   const desktop = await device({ size: 'desktop', path: null })
-  const { page } = desktop
+  const { page, composer } = desktop
   const code = hold()
   await page.route(/\/assets\/attach-/, (route) => code.over.then(() => route.continue()))
   await desktop.visit()
+  const paste = (name: string) =>
+    composer.evaluate((field, name) => {
+      const clipboardData = new DataTransfer()
+      clipboardData.items.add(new File(['x'], name, { type: 'text/plain' }))
+      field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true, bubbles: true }))
+    }, name)
+  await desktop.open('agent:nova')
+  await paste('for-nova.txt')
   await desktop.open('agent:atlas')
-  await page.locator('#ta').evaluate((field) => {
-    const clipboardData = new DataTransfer()
-    clipboardData.items.add(new File(['x'], 'pasted.txt', { type: 'text/plain' }))
-    field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true, bubbles: true }))
-  })
+  await paste('for-atlas.txt')
+  await desktop.say('What is this?')
   await desktop.open('agent:nova')
   code.end()
-  await desktop.connected()
-  expect(await tray(desktop)).toEqual([])
-  await desktop.open('agent:atlas')
-  expect(await tray(desktop)).toEqual(['pasted.txt'])
+  const sent = { name: 'for-atlas.txt', caption: 'What is this?', brain: 'agent:atlas' }
+  expect(await cloud.until('user_file')).toMatchObject(sent)
+  await expect.poll(() => tray(desktop)).toEqual(['for-nova.txt'])
 })

@@ -21,10 +21,12 @@ import { MF } from './transcript'
 
 /** What was sent or picked for a thread holds, whatever is opened before the code is here. */
 const wherever = () => true
+/** Its files wait for the code of the tray. */
+let awaitingTray: ThreadId | undefined
 
 export function wireSending(): void {
   const { ta, plusBtn } = footer
-  const hasStaged = () => attach.now?.hasStaged() ?? false
+  const hasStaged = () => attach.now?.hasStaged() ?? awaitingTray === uplinkBrain()
   const sendBtn = byId('send')
   const { replyingByBrain } = replyBooks
   const agentIsBusy = (thread: ThreadId) => agentStatusMap[agentIdOf(thread)]?.busy === true
@@ -82,6 +84,11 @@ function holdFiles(event: ClipboardEvent | DragEvent): void {
   if (event.type === 'paste' && transfer.getData('text/plain')) return
   event.preventDefault()
   const files = filesIn(transfer)
+  if (files.length === 0 || !isInSight(footer.composeEl)) return
   const thread = uplinkBrain()
-  if (files.length > 0 && isInSight(footer.composeEl)) attach.use((block) => block.stageFor(thread, files), wherever)
+  awaitingTray = thread
+  attach.use((block) => block.stageFor(thread, files), wherever)
+  attach.load().catch(() => {
+    awaitingTray = undefined
+  })
 }
