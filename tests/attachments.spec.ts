@@ -483,7 +483,6 @@ test.for([
   expect(sent).toEqual(['elsewhere', ...expected])
 })
 
-
 test.for([
   { how: 'is late', comes: true },
   { how: 'never comes', comes: false },

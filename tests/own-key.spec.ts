@@ -246,6 +246,52 @@ test.for([
   },
 )
 
+test.for(['in use', 'only saved', 'in use, and the line is back'])(
+  'a key that was forgotten without a line, %s, takes no newer one along that another device has entered since',
+  async (how, { cloud, phone, desktop }) => {
+    saveKeys(cloud)
+    if (how === 'only saved') cloud.me.byoKey = { set: false, saved: ['claude', 'deepseek'] }
+    const { page } = phone
+    const forget = async () => {
+      await page.click('#brainforget')
+      await page.getByRole('button', { name: 'Tap again to really delete it' }).click()
+    }
+    await openForm(phone)
+    await openForm(desktop)
+    const comeBack = cloud.faults.refuse(Infinity, phone)
+    cloud.faults.drop(phone)
+    await page.locator('#condot:not(.connected)').waitFor({ state: 'attached' })
+    if (!how.endsWith('back')) await forget()
+    await connect(desktop, 'sk-ant-0123456789-next')
+    await expect.poll(() => cloud.me.keyMasks.claude).toBe('…next')
+
+    const showState = cloud.faults.hold('dashboard', undefined, phone)
+    comeBack()
+    await page.locator('#condot.connected').waitFor({ state: 'attached' })
+    if (how.endsWith('back')) await forget()
+    showState()
+    await expect.poll(() => page.textContent('#brainprovsay')).toBe('')
+    cloud.change(() => {})
+    await textOf(phone, '#brainbyostatus').toContain('connected — your key from here on')
+    expect([cloud.me.keyMasks.claude, cloud.journal.frames('byo_key').length]).toEqual(['…next', 1])
+
+    await forget()
+    await textOf(phone, '#brainprovsay').toBe("That provider's key has been deleted")
+  },
+)
+
+test('"Not connected" ends once another device has connected a good key', async ({ cloud, phone, desktop }) => {
+  saveKeys(cloud)
+  await openForm(phone)
+  await openForm(desktop)
+  await connect(phone, 'sk-ant-0123456789-bad')
+  await cloud.until('error')
+  cloud.change(() => {})
+  await textOf(phone, '#brainbyostatus').toBe('❌ Not connected · Claude did not accept this key.')
+  await connect(desktop, 'sk-ant-0123456789-next')
+  await textOf(phone, '#brainbyostatus').toContain('connected — your key from here on')
+})
+
 test('when the way back is lost, the screen admits that the key is still billed', async ({ device, cloud }) => {
   saveKeys(cloud)
   const phone = await device({ fakeClock: true })

@@ -359,7 +359,7 @@ describe('own keys', () => {
     expect(refused.framesOf('byo_key')).toEqual([])
     ws.sendByoSwitchOnce({ provider: 'p', model: 'm' })
     ws.sendByoSwitchOnce({ provider: 'q' })
-    expect(ws.sendByoForget('r')).toBe(false)
+    expect(ws.sendByoForget('r', true)).toBe(false)
     const key = { type: 'byo_key', key: 'sk-1', provider: 'p', model: 'm' }
     const change = { type: 'byo_key', key: '', intent: 'switch', provider: 'q', model: '' }
     expect((await openLine()).framesOf('byo_key')).toEqual([key, change])
@@ -381,7 +381,7 @@ describe('own keys', () => {
 
   test.each([
     ['the choice of the included quota', ws.sendByoClearOnce],
-    ['its deletion', () => ws.sendByoForget('p')],
+    ['its deletion', () => ws.sendByoForget('p', true)],
   ])('a key that was lost does not come back after %s', async (_, end) => {
     await openLine()
     ws.sendByoKeyOnce({ key: 'sk-1', provider: 'p' })

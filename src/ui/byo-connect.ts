@@ -68,6 +68,11 @@ export function receiptLanded(byoKey: KeyRecord, sent: Choice | undefined): bool
   return !sent.model || normByoModel(byoKey?.model) === normByoModel(sent.model)
 }
 
+/** Tells a key from the one that takes its place. The cloud shows it only of the key in use. */
+export function keyMask(byoKey: KeyRecord, provider = byoKey?.provider ?? ''): string | undefined {
+  return isInUse(byoKey, provider) ? byoKey?.mask : undefined
+}
+
 /** Null from a cloud that does not report them. An empty list may also mean that it cannot read its store just now. */
 export function savedProviders(byoKey: KeyRecord): string[] | null {
   return byoKey?.saved ?? null

@@ -11,6 +11,7 @@ import {
   forgetLanded,
   forgetTap,
   type KeyRecord,
+  keyMask,
   savedProviders,
 } from './byo-connect'
 import { lineEl, showLine } from './byo-line'
@@ -19,6 +20,8 @@ import { h, setAttr, setText } from './dom'
 interface Deletion {
   phase: ForgetPhase
   refusal?: string
+  /** Of the key that is to go. */
+  mask?: string
   /** The connection that took the request; none while there was no line. */
   takenBy?: object
 }
@@ -27,6 +30,8 @@ interface Deletion {
 let armed = ''
 /** By provider, the latest last. Each answer shows only under its own provider. */
 const deletions = new Map<string, Deletion>()
+/** The connection of the latest dashboard. Before its first, another device may have put a new key in the old one's place. */
+let toldOn: object | undefined
 
 onWipe('quota, depth, own key and push', () => {
   armed = ''
@@ -45,7 +50,7 @@ export function createByoForget(getByoKey: () => KeyRecord, getProvider: () => s
     armed = tap.armed
     if (tap.send) {
       deletions.delete(provider)
-      deletions.set(provider, { phase: 'sending', takenBy: ask(provider) })
+      deletions.set(provider, { phase: 'sending', mask: keyMask(getByoKey(), provider), takenBy: ask(provider) })
     }
     draw()
   }
@@ -63,14 +68,17 @@ export function createByoForget(getByoKey: () => KeyRecord, getProvider: () => s
 
 /**
  * A refusal that came first is never painted over as a deletion. One that a line took along, or that found none, is
- * asked for again: the key must go, whatever was chosen meanwhile.
+ * asked for again: the key must go, whatever was chosen meanwhile. A new one in its place stays.
  */
 export function noteByoForgetDash(byoKey: KeyRecord): void {
+  toldOn = thisConn()
   for (const [provider, deletion] of deletions) {
-    const { phase, takenBy } = deletion
+    const { phase, takenBy, mask } = deletion
     if (phase === 'sending' && forgetLanded(byoKey, provider)) deletion.phase = 'done'
-    else if (phase === 'sending' && takenBy !== thisConn()) deletion.takenBy = ask(provider)
-    else if (phase === 'done' && savedProviders(byoKey)?.includes(provider)) deletions.delete(provider)
+    else if (phase === 'sending' && takenBy !== toldOn) {
+      if ((keyMask(byoKey, provider) ?? mask) === mask) deletion.takenBy = ask(provider)
+      else deletions.delete(provider)
+    } else if (phase === 'done' && savedProviders(byoKey)?.includes(provider)) deletions.delete(provider)
   }
 }
 
@@ -90,5 +98,5 @@ export function noteByoForgetKept(refusal: string): void {
 }
 
 function ask(provider: string): object | undefined {
-  return sendByoForget(provider) ? thisConn() : undefined
+  return sendByoForget(provider, toldOn === thisConn()) ? toldOn : undefined
 }

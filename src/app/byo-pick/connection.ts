@@ -14,6 +14,7 @@ import {
   type Choice,
   canSwitchNow,
   cloudKeySet,
+  keyMask,
   normByoModel,
   receiptLanded,
 } from '@/ui/byo-connect'
@@ -30,6 +31,8 @@ import { byoModelLabel, getByoKey } from './offers'
 interface ByoState {
   phase: ByoPhase
   failMsg: string
+  /** The key that was in use when that one was refused. */
+  maskAtFail?: string
   /** What awaits its receipt, or has had it. */
   sent: Choice | undefined
   /** The way back to the included quota awaits its receipt. */
@@ -124,6 +127,9 @@ export function followByoKey(): void {
   const mayHaveCome = byo.phase === 'sending' && !isByoKeyArriving()
   if (mayHaveCome && receiptLanded(byoKey, byo.sent)) update({ phase: '' })
   else if (mayHaveCome && !isStillComing(byo.sent)) update({ phase: '', sent: undefined })
+  // Another device has connected a good one.
+  const mask = keyMask(byoKey)
+  if (byo.phase === 'fail' && mask && mask !== byo.maskAtFail) update(AT_REST)
   if (byo.clearing && set === false) update({ clearing: false })
   if (set === null || byo.phase === 'sending' || byo.clearing) return
 
@@ -132,7 +138,7 @@ export function followByoKey(): void {
 }
 
 export function noteRefusal(failMsg: string): void {
-  update({ phase: 'fail', failMsg })
+  update({ phase: 'fail', failMsg, maskAtFail: keyMask(getByoKey()) })
 }
 
 export function noteByoUsage({ brain, model = '' }: Partial<Down<'usage'>>): void {

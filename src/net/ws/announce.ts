@@ -86,14 +86,14 @@ export function sendByoSwitchOnce({ provider = '', model = '' }: ProviderChoice)
 
 /**
  * Takes a new key of that provider along, or it would come back. Never waits here, where the next choice would take its
- * place: whoever wants the key gone asks again.
+ * place: whoever wants the key gone asks again, as also when `mayGo` is false.
  */
-export function sendByoForget(provider: string): boolean {
+export function sendByoForget(provider: string, mayGo: boolean): boolean {
   if (isByoKeyArriving(provider)) {
     pendingByo = pendingByo.filter((frame) => !frame.key || frame.provider !== provider)
     onKeySettled(provider)
   }
-  return wsSend({ type: FRAME.BYO_KEY, key: '', intent: 'forget', provider })
+  return mayGo && wsSend({ type: FRAME.BYO_KEY, key: '', intent: 'forget', provider })
 }
 
 /** A new key that the cloud may not have yet. What it says of keys may still be about the one before. */
