@@ -9,7 +9,7 @@ import { openSettings, submitGate, tracesOf } from './support/account'
 import { caller } from './support/call'
 import { endSession, file, pick, picture, watchAddresses } from './support/files'
 import { type Cloud, type Device, expect, hold, stopClock, test, textOf } from './support/journey'
-import { busyThread, echo, press, queue } from './support/queue'
+import { busyThread, clearConversation, echo, press, queue } from './support/queue'
 
 const tray = ({ page }: Device) => page.locator('.attachcell').evaluateAll((all) => all.map((el) => el.ariaLabel))
 const widthOf = (picture: Locator) => picture.evaluate((img) => Reflect.get(img, 'naturalWidth'))
@@ -554,4 +554,51 @@ test('a file that is pasted before its code is here goes along with its words, o
   const sent = { name: 'for-atlas.txt', caption: 'What is this?', brain: 'agent:atlas' }
   expect(await cloud.until('user_file')).toMatchObject(sent)
   await expect.poll(() => tray(desktop)).toEqual(['for-nova.txt'])
+})
+
+const type = (phone: Device) => phone.say('What are these?')
+const speak = (phone: Device) => phone.call('voice', 'record', 1)
+
+async function withdrawConsent(phone: Device): Promise<void> {
+  await openSettings(phone)
+  await phone.page.click('#metab-consent')
+  await phone.page.click('#consent_withdraw')
+}
+
+async function deleteSpoken({ page }: Device): Promise<void> {
+  await page.locator('.bubble.me:has(.voice)').click({ delay: 600, position: { x: 8, y: 8 } })
+  await page.getByRole('menuitem', { name: 'Delete' }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click()
+}
+
+test.for([
+  {
+    send: type,
+    end: async (phone: Device) => withdrawConsent(await phone.newTab()),
+    when: 'consent ends in another tab',
+  },
+  {
+    send: speak,
+    end: async (phone: Device) => withdrawConsent(await phone.newTab()),
+    when: 'consent ends there',
+    left: 1,
+  },
+  { send: speak, end: withdrawConsent, when: 'consent ends here', left: 1 },
+  { send: speak, end: clearConversation, when: 'a new topic begins' },
+  { send: speak, end: deleteSpoken, when: 'the message is deleted' },
+])('of three files the others stay when $when during the first', async ({ send, end, left = 0 }, { cloud, phone }) => {
+  await phone.open('assistant')
+  await pick(phone, ...['a.txt', 'b.txt', 'c.txt'].map((name) => file(name, 'text/plain')))
+  const goOn = cloud.faults.http('/upload', { hang: true })
+  const brokenOff = phone.page.waitForEvent('requestfailed', (request) => request.url().includes('/upload?'))
+  await send(phone)
+  await expect.poll(() => requests(cloud, /^\/upload$/)).toHaveLength(1)
+  await end(phone)
+  await brokenOff
+  goOn()
+  await phone.open('assistant')
+  await expect.poll(() => tray(phone)).toEqual(['a.txt', 'b.txt', 'c.txt'])
+  await expect.poll(() => phone.page.getByRole('button', { name: 'Not sent · tap to resend' }).count()).toBe(left)
+  expect([await phone.page.locator('#log .bubble').count(), requests(cloud, /^\/upload$/).length]).toEqual([left, 1])
+  expect([cloud.journal.frames('user_file'), cloud.journal.frames('audio_start')]).toEqual([[], []])
 })

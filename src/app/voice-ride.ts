@@ -6,7 +6,7 @@
 import { t } from '@/i18n'
 import { isOpenThread, uplinkBrain } from '@/net/active-brain'
 import { outboxHoldUp } from '@/net/outbox'
-import type { SentFile } from '@/net/upload'
+import { type SentFile, TOO_LATE, type UploadedFile, uploadStagedItems } from '@/net/upload'
 import { scrollBottom } from '@/ui/bubble'
 import { mediaBubble } from '@/ui/incoming-file'
 import { leave, type Place, reside } from '@/ui/log-patch'
@@ -18,7 +18,6 @@ import {
   releaseStagedItems,
   restoreStaged,
   takeStagedForVoice,
-  uploadForRide,
 } from '@/ui/staged'
 import { reportFailure } from '@/util/attempt'
 import { mediaKindOf, rankWhy } from '@/util/upload-rules'
@@ -34,7 +33,7 @@ export interface VoiceRide {
   fields?: RideFields
   /** What has been uploaded for it. */
   files: readonly SentFile[]
-  /** The person changed during the upload: nothing of the message may be sent. */
+  /** Nothing more may leave: the person has changed, or has withdrawn their consent. So the words stay, too. */
   stale: boolean
   /** Its files are entries of the thread. */
   committed: boolean
@@ -57,39 +56,30 @@ export function beginVoiceRide(spokenTo: ThreadId, spokenAt?: number): VoiceRide
   // What is written after the words arrives after them. A call's runtime sends them by a way of its own.
   const goOn = spokenAt ? outboxHoldUp(brain, spokenAt + 1) : () => {}
   const files = items.map(({ file }) => file)
-  const pool = new Set<XMLHttpRequest>()
-  let expired = false
+  const upload = new AbortController()
   const view = files.length > 0 ? drawAttachBubble(files, '', brain, callOff) : undefined
   let aboard = items
-  let uploaded: Awaited<ReturnType<typeof uploadForRide>>['uploaded'] = []
+  let uploaded: UploadedFile[] = []
   let dead = false
-
-  function endUpload(): void {
-    expired = true
-    for (const request of pool) request.abort()
-  }
 
   /** The words go without them. */
   function callOff(): void {
     dead = true
-    endUpload()
-    hideToast()
+    upload.abort()
     view?.remove()
     releaseStagedItems(items)
   }
 
   async function uploadAll(): Promise<RideFields | null> {
-    const stopClock = after(RIDE_CAP_MS, endUpload)
-    const onItem = (at: number, n: number) =>
-      dead || toast(t('attach.ride_uploading', { i: at + 1, n }), UPLOADING_TOAST_MS)
-    const options = { pool, onItem, expired: () => expired }
-    const result = await uploadForRide({ items, big, identity }, files, (part) => view?.setPct(part), options).finally(
-      stopClock,
-    )
+    const { signal } = upload
+    const stopClock = after(RIDE_CAP_MS, () => upload.abort(TOO_LATE))
+    const onItem = (at: number, n: number) => toast(t('attach.ride_uploading', { i: at + 1, n }), UPLOADING_TOAST_MS)
+    signal.onabort = hideToast
+    const result = await uploadStagedItems(files, upload, (part) => view?.setPct(part), onItem).finally(stopClock)
     if (dead) return null
-    if (result.stale) {
-      dead = ride.stale = true
-      view?.remove()
+    if (signal.aborted && signal.reason !== TOO_LATE) {
+      ride.stale = true
+      restoreAll()
       return null
     }
 
@@ -137,6 +127,7 @@ export function beginVoiceRide(spokenTo: ThreadId, spokenAt?: number): VoiceRide
     goOn()
     if (dead || ride.committed) return
     dead = true
+    upload.abort()
     view?.remove()
     restoreStaged(aboard, brain, identity)
   }

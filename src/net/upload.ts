@@ -24,71 +24,67 @@ export interface UploadBatchResult {
   failed: number
   authFailed: boolean
   why: UploadFailure | ''
-  /** The batch became void: send nothing and show nothing. */
-  stale: boolean
 }
 
-export interface UploadOptions {
-  /** Holds the running request, for whoever wants to abort it. */
-  pool?: Set<XMLHttpRequest>
-  /** Before each file, with its position from 0. */
-  onItem?(index: number, count: number): void
-  expired?(): boolean
-}
-
-type Progress = (fraction: number) => void
 type Stored = Omit<UploadedFile, 'idx' | 'picked'>
 
 /** A line that has died says nothing, and one stuck upload would block every later send. */
 const STALL_MS = 60_000
 
-const running = new Set<XMLHttpRequest>()
+/** The reason for which a batch is aborted when it takes too long. */
+export const TOO_LATE = 'timeout'
 
+const underWay = new Set<AbortController>()
+
+/** Once `batch` is aborted the request that runs is broken off, and no next file begins. */
 export async function uploadStagedItems(
   files: readonly File[],
-  live: () => boolean,
-  onProgress: Progress,
-  { pool, onItem, expired }: UploadOptions = {},
+  batch: AbortController,
+  onProgress: (fraction: number) => void,
+  /** Before each file, with its position from 0. */
+  onItem?: (index: number, count: number) => void,
 ): Promise<UploadBatchResult> {
+  const { signal } = batch
   const uploaded: UploadedFile[] = []
   const failures = new Map<number, UploadFailure>()
+  underWay.add(batch)
   await ensureBackendToken()
 
   for (const [idx, picked] of files.entries()) {
-    if (!live()) break
-    onItem?.(idx, files.length)
-    const send = () => post(picked, idx, pool, (part) => onProgress((idx + part) / files.length))
-    let outcome = expired?.() ? 'timeout' : await send()
-    if (outcome === 'auth' && live()) {
+    if (!signal.aborted) onItem?.(idx, files.length)
+    const send = () => post(picked, idx, signal, (part) => onProgress((idx + part) / files.length))
+    let outcome = await send()
+    if (outcome === 'auth' && !signal.aborted) {
       await ensureBackendToken()
-      if (live() && !expired?.()) outcome = await send()
+      outcome = await send()
     }
     if (typeof outcome === 'object') uploaded.push({ ...outcome, idx, picked })
-    else failures.set(idx, expired?.() ? 'timeout' : outcome)
+    else failures.set(idx, outcome)
   }
 
-  if (!live()) return { uploaded: [], failedIdx: [], failed: 0, authFailed: false, why: '', stale: true }
+  underWay.delete(batch)
   const why = rankWhy([...failures.values()])
   const failedIdx = [...failures.keys()]
-  return { uploaded, failedIdx, failed: failedIdx.length, authFailed: why === 'auth', why, stale: false }
+  return { uploaded, failedIdx, failed: failedIdx.length, authFailed: why === 'auth', why }
 }
 
+/** Nothing that is on its way may leave any more. */
 export function abortUploads(): void {
-  for (const request of running) request.abort()
+  for (const batch of underWay) batch.abort()
 }
 
 /** `fetch` cannot tell how much of a body has gone. */
-function post(file: File, index: number, pool: UploadOptions['pool'], onProgress: Progress) {
+function post(file: File, index: number, signal: AbortSignal, onProgress: (fraction: number) => void) {
   return new Promise<Stored | UploadFailure>((resolve) => {
     const request = new XMLHttpRequest()
     let callOffStall = () => {}
 
     function end(outcome: Stored | UploadFailure): void {
       callOffStall()
-      running.delete(request)
-      pool?.delete(request)
       resolve(outcome)
     }
+
+    const breakOff = () => end(signal.reason === TOO_LATE ? TOO_LATE : 'fail')
 
     function expectProgress(): void {
       callOffStall()
@@ -99,15 +95,14 @@ function post(file: File, index: number, pool: UploadOptions['pool'], onProgress
     }
 
     request.upload.onprogress = ({ lengthComputable, loaded, total }) => {
-      if (!running.has(request)) return
       expectProgress()
       if (lengthComputable && total > 0) onProgress(loaded / total)
     }
     request.onload = () => end(outcomeOf(request))
     request.onerror = () => end('unavailable')
-    request.onabort = () => end('fail')
-    running.add(request)
-    pool?.add(request)
+    request.onabort = breakOff
+    if (signal.aborted) return breakOff()
+    signal.addEventListener('abort', () => request.abort())
     expectProgress()
     try {
       const name = encodeURIComponent(file.name || inventedName(file, index))

@@ -2,7 +2,6 @@
 
 import './staged.css'
 
-export type { UploadBatchResult } from '@/net/upload'
 export { rankWhy, tooBigForUpload, UPLOAD_MAX_MB } from '@/util/upload-rules'
 export { type AttachBubbleView, drawAttachBubble } from './staged/bubble'
 export {
@@ -12,7 +11,6 @@ export {
   hasUnsentFiles,
   initStaged,
   takeStagedForVoice,
-  uploadForRide,
 } from './staged/send'
 export { textFile } from './staged/text-file'
 export {

@@ -7,7 +7,7 @@ import type { ThreadId } from '@/wire/types'
 import { deps, renderAccount } from './state'
 
 /** The version of the text is in the key: a materially changed policy takes a new one, and everybody is asked again. */
-const AI_CONSENT_KEY = 'ew_consent_v1'
+export const AI_CONSENT_KEY = 'ew_consent_v1'
 
 /** An agreement that storage refused to keep holds for the life of the page. */
 let agreedInMemory = false

@@ -9,7 +9,8 @@ import { goToList } from '@/ui/tabnav'
 import { asRecord, asText } from '@/util/read'
 import { tokenIdentity } from '@/util/token-identity'
 import { onWipe } from '@/util/wipe'
-import { ACCT_HINT_KEY, deps, isLocalMode } from './state'
+import { AI_CONSENT_KEY } from './consent'
+import { ACCT_HINT_KEY, deps, isLocalMode, renderAccount } from './state'
 
 const OWNER_KEY = 'ew_owner'
 const NOBODY = '-'
@@ -59,7 +60,10 @@ export function watchOtherTabs(): void {
   // The event below comes a moment late, and to a sleeping page much later or never: until then it writes nothing.
   guardLocalWrites(() => !sessionMovedOn() && !isBeingWiped())
   const check = () => (sessionMovedOn() || isBeingWiped()) && deps.yieldToOtherTab()
-  addEventListener('storage', ({ key }) => [BACKEND_KEY, ACCT_HINT_KEY, null].includes(key) && check())
+  addEventListener('storage', ({ key }) => {
+    if ([BACKEND_KEY, ACCT_HINT_KEY, null].includes(key)) check()
+    if (key === AI_CONSENT_KEY) renderAccount()
+  })
   addEventListener('pageshow', check)
   document.addEventListener('resume', check)
   document.addEventListener('visibilitychange', check)

@@ -125,7 +125,12 @@ export function registerVoiceOutbox(): void {
 async function sendFirstTime(message: VoiceMessage, callGeneration?: number): Promise<boolean> {
   const { cmid, ride } = message
   if (ride) outboxTakeFiles(cmid, ride.files)
-  const line = isOurs(message) && !ride?.stale && (await healTransportForVoice())
+  if (ride?.stale && isOurs(message)) {
+    outboxHold(cmid)
+    failVoiceSend(message)
+    return false
+  }
+  const line = isOurs(message) && (await healTransportForVoice())
   if (!line || !isOurs(message) || (line !== 'in_call' && isStaleCallSegment(callGeneration, voiceStartGeneration))) {
     outboxDrop(cmid)
     removeVoice(message)

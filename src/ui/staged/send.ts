@@ -3,7 +3,7 @@
 import { t } from '@/i18n'
 import { connAccepted } from '@/net/conn-epoch'
 import { outboxAdd, outboxEntry, outboxHasWaiting, outboxRelease, outboxTrack } from '@/net/outbox'
-import { type SentFile, type UploadedFile, type UploadOptions, uploadStagedItems } from '@/net/upload'
+import { abortUploads, type SentFile, type UploadedFile, uploadStagedItems } from '@/net/upload'
 import { deviceTz, getReadyState, getTransportOwner, wsSendConfirmed } from '@/net/ws'
 import { isAgentThread } from '@/util/brain-id'
 import type { HistEntry } from '@/util/hist-entry'
@@ -37,7 +37,7 @@ interface Batch {
   caption: string
   /** One for each file. They have their places in the log before there is anything to store. */
   entries: HistEntry[]
-  requests: Set<XMLHttpRequest>
+  upload: AbortController
   /** It must not leave any more. What is kept returns to the tray. */
   stopped?: 'kept' | 'dropped'
 }
@@ -68,7 +68,7 @@ export async function flushStaged(words: string, thread: ThreadId, cmid: string)
   deps.ensureSession()
   const identity = tray.identityGeneration
   const entries = files.map((): HistEntry => ({ r: 'me', brain: thread, ts: Date.now() }))
-  const batch: Batch = { cmid, thread, files, caption, entries, requests: new Set() }
+  const batch: Batch = { cmid, thread, files, caption, entries, upload: new AbortController() }
   underWay.add(batch)
   entries.forEach(deps.noteLive)
   tray.removeStaged(items, thread)
@@ -98,6 +98,8 @@ export function hasUnsentFiles(): boolean {
 /** The thread was cleared, or without one: the person has withdrawn their consent. Files that have not left stay. */
 export function callOffUpload(thread?: ThreadId): void {
   for (const batch of underWay) if (!thread || batch.thread === thread) stop(batch, 'kept')
+  // Those that go with spoken words.
+  if (!thread) abortUploads()
 }
 
 /** Hands the thread's tray to a message spoken to it. What is over the limit stays, and is reported only once. */
@@ -110,15 +112,6 @@ export function takeStagedForVoice(thread: ThreadId): tray.TrayTake | undefined 
   for (const item of untold) item.bigSaid = true
   tray.removeStaged(items, thread)
   return { items, big: untold.length, identity: tray.identityGeneration }
-}
-
-export function uploadForRide(
-  { identity }: tray.TrayTake,
-  files: readonly File[],
-  onProgress: (fraction: number) => void,
-  options?: UploadOptions,
-) {
-  return uploadStagedItems(files, () => identity === tray.identityGeneration, onProgress, options)
 }
 
 /** Turns the files of a message that has gone out into entries, one each, with the caption under the last. */
@@ -139,17 +132,18 @@ export function commitVoiceFiles(
 function stop(batch: Batch, how: Batch['stopped']): void {
   batch.stopped = how
   hideToast()
-  for (const request of batch.requests) request.abort()
+  batch.upload.abort()
 }
 
 async function uploadAndSend(batch: Batch, view: AttachBubbleView): Promise<boolean> {
-  const { cmid, thread, files, caption, entries, requests } = batch
+  const { cmid, thread, files, caption, entries, upload } = batch
   const identity = tray.identityGeneration
   const live = () => identity === tray.identityGeneration
   const isWanted = () => live() && !batch.stopped
   // The bubble, the upload and the entries are a task each: in one, several photos would hold up a slow phone.
   await nextTask()
-  const { uploaded, failed, authFailed } = await uploadStagedItems(files, isWanted, view.setPct, { pool: requests })
+  if (!isWanted()) return false
+  const { uploaded, failed, authFailed } = await uploadStagedItems(files, upload, view.setPct)
   await nextTask()
   if (!isWanted()) return false
   hideToast()
