@@ -180,3 +180,36 @@ test('a line follows its photo, however long that takes, and whatever tab is ope
   expect(sent).toEqual(['hello', 'What is this?', 'In one word'])
   for (const tab of [phone, other]) await expect.poll(() => tab.page.locator('.sendwait').count()).toBe(0)
 })
+
+test('what a frozen tab has left is sent by the other, and once', async ({ cloud, device }) => {
+  const phone = await device({ fakeClock: true })
+  cloud.script(() => {})
+  await phone.open('assistant')
+  await phone.say('hello')
+  await cloud.until('input_ack')
+  const comeBack = cloud.faults.refuse()
+  cloud.faults.drop()
+  await phone.page.locator('#condot:not(.connected)').waitFor({ state: 'attached' })
+  await phone.say('left behind')
+  await phone.bubble('left behind').locator('.sendwait').waitFor()
+  const debug = await phone.context.newCDPSession(phone.page)
+  await debug.send('Debugger.enable')
+  const frozen = new Promise((done) => debug.once('Debugger.paused', done))
+  await debug.send('Debugger.pause')
+  await frozen
+  comeBack()
+
+  const other = await phone.newTab()
+  await other.open('assistant')
+  await other.connected()
+  expect(cloud.texts('assistant')).toEqual(['hello'])
+  // For the frozen one it passes only when that wakes up.
+  const passing = other.page.clock.runFor(30_000)
+  await cloud.until('text', ({ text }) => text === 'left behind')
+  await debug.send('Debugger.resume')
+  await passing
+  await phone.connected()
+  await other.say('later')
+  await phone.bubble('later').waitFor()
+  expect(cloud.texts('assistant')).toEqual(['hello', 'left behind', 'later'])
+})
