@@ -441,8 +441,8 @@ test('words that wait for their files go with their person, not to the next', as
   expect(await cloud.until('bytes')).toMatchObject({ length: 64_000 })
 })
 
-test.for(['asleep', 'closed'])(
-  'typed or spoken, what waits for a day in a page that is %s turns red; a tap sends it',
+test.for(['asleep', 'open', 'closed'])(
+  'typed or spoken, what waits for a day in a page that is %s stays there in red, and a tap sends it',
   async (state, { cloud, device }) => {
     const phone = await device({ fakeClock: true })
     answerNothing(cloud)
@@ -457,6 +457,7 @@ test.for(['asleep', 'closed'])(
     await expect.poll(() => marked(phone, 'Waiting to send').count()).toBe(2)
     await expect.poll(() => phone.call('voice', 'countOnDisk')).toBe(1)
 
+    if (state === 'open') await phone.page.clock.fastForward(5.5 * 60_000)
     if (state === 'closed') await phone.visit('about:blank')
     await phone.page.clock.fastForward(25 * 60 * 60_000)
     if (state === 'closed') {
@@ -470,6 +471,10 @@ test.for(['asleep', 'closed'])(
     await phone.open('assistant')
     await expect.poll(() => marked(phone, RETRY).count()).toBe(2)
     // What has gone out stands below what has not.
+    for (const left of [1, 0]) {
+      await phone.page.getByRole('button', { name: RETRY }).first().click()
+      await expect.poll(() => marked(phone, RETRY).count()).toBe(left)
+    }
     for (const left of [1, 0]) {
       await phone.page.getByRole('button', { name: RETRY }).first().click()
       await expect.poll(() => marked(phone, RETRY).count()).toBe(left)
