@@ -475,10 +475,6 @@ test.for(['asleep', 'open', 'closed'])(
       await phone.page.getByRole('button', { name: RETRY }).first().click()
       await expect.poll(() => marked(phone, RETRY).count()).toBe(left)
     }
-    for (const left of [1, 0]) {
-      await phone.page.getByRole('button', { name: RETRY }).first().click()
-      await expect.poll(() => marked(phone, RETRY).count()).toBe(left)
-    }
     await expect.poll(phone.bubbles).toEqual(['typed', 'spoken'])
   },
 )

@@ -60,9 +60,9 @@ export async function pushVoiceInput(
   keepSound(message, audio)
   holdInOutbox(message)
   // Its files hold up what is typed behind it, and nobody else.
-  if (message.ride) await message.ride.ready
-  // So must it while it waits for the socket.
-  else if (getTransportOwner() === 'web' && !connAccepted()) outboxUnsent(message.cmid)
+  await message.ride?.ready
+  // So must the words while they wait for the socket.
+  if (getTransportOwner() === 'web' && !connAccepted()) outboxUnsent(message.cmid)
   return (await voiceChain(() => sendFirstTime(message, callGeneration))) ? message.cmid : ''
 }
 
