@@ -322,40 +322,44 @@ test('no file reaches the app, whatever its name and type claim', async ({ cloud
   await expect.poll(() => desktop.stored('owned')).toBe('owned')
 })
 
-test('a page that remembers works as long as it runs, and asks within itself', async ({ cloud, phone }) => {
-  const list = `<form><input placeholder="New"><button>Add</button></form><ul></ul><a href="#about">About</a><script>
-    const tasks = JSON.parse(localStorage.getItem('tasks') || '[]')
-    const list = document.querySelector('ul')
+test('a page remembers as long as it runs, and each tap in it happens once', async ({ cloud, phone }) => {
+  const purse = `<form><input placeholder="For"><button>Pay 5</button></form><ul></ul><script>
+    const paid = JSON.parse(localStorage.getItem('paid') || '[]')
     function draw() {
-      localStorage.tasks = JSON.stringify(tasks)
-      list.innerHTML = tasks.map((task, at) => '<li><button data-at="' + at + '">' + task + '</button>').join('')
-    }
-    list.onclick = ({ target }) => {
-      const renamed = prompt('Rename', tasks[target.dataset.at])
-      if (renamed && confirm('Sure?')) tasks[target.dataset.at] = renamed
-      draw()
+      localStorage.paid = JSON.stringify(paid)
+      document.querySelector('ul').innerHTML = paid.map((line) => '<li>' + line).join('')
     }
     document.querySelector('form').addEventListener('submit', (event) => {
       event.preventDefault()
-      tasks.push(event.target.elements[0].value)
-      history.replaceState(null, '', '#list')
+      const line = event.target.elements[0].value + ' 5'
+      paid.push(line)
+      if (confirm('Do you want a receipt?')) paid.push('receipt for ' + prompt('Name', 'Ann'))
       draw()
+      alert('Paid ' + line)
     })
     draw()
   </script>`
-  cloud.show('assistant', file('tasks.html', 'text/html', list))
+  cloud.show('assistant', file('purse.html', 'text/html', purse))
   await phone.open('assistant')
-  await runKey(phone, 'tasks.html').click()
+  await runKey(phone, 'purse.html').click()
   const body = running(phone.page)
-  await body.getByPlaceholder('New').fill('Milk')
-  await body.getByRole('button', { name: 'Add' }).click()
-  await body.getByRole('button', { name: 'Milk' }).click()
-  const box = phone.page.frameLocator('.htmlrun-frame').locator('form', { hasText: 'Rename' })
-  await box.locator('input').fill('Oat milk')
-  await box.getByRole('button', { name: 'OK' }).click()
-  await phone.page.frameLocator('.htmlrun-frame').locator('form', { hasText: 'Sure?' }).getByText('OK').click()
-  await body.getByRole('button', { name: 'Oat milk' }).waitFor()
-  expect([await phone.stored('tasks'), phone.page.frames().length]).toEqual([null, 2])
+  const lines = body.locator('li')
+  for (const thing of ['Milk', 'Bread']) {
+    await body.getByPlaceholder('For').fill(thing)
+    await body.getByRole('button', { name: 'Pay 5' }).click()
+    const frame = phone.page.frameLocator('.htmlrun-frame')
+    await frame
+      .getByRole('alert')
+      .filter({ hasText: `Paid ${thing} 5` })
+      .getByRole('button', { name: 'OK' })
+      .click()
+    await frame.getByRole('alert').waitFor({ state: 'detached' })
+  }
+  const all = ['Milk 5', 'receipt for Ann', 'Bread 5', 'receipt for Ann']
+  expect(await lines.allTextContents()).toEqual(all)
+  await body.evaluate(() => location.reload())
+  await expect.poll(() => lines.allTextContents()).toEqual(all)
+  expect([await phone.stored('paid'), phone.page.frames().length]).toEqual([null, 2])
 })
 
 test('what a page exports is saved, what it copies is copied, and what it prints shows in a window of its own', async ({
