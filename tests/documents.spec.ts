@@ -1,6 +1,5 @@
 /** Documents and pages that an assistant sends, and what a hostile one can do. */
 
-import { readFile } from 'node:fs/promises'
 import type { Page } from 'playwright-core'
 import { pdfOf, pdfText } from '../cloud/demo/documents'
 import { tracesOf } from './support/account'
@@ -362,45 +361,57 @@ test('a page remembers as long as it runs, and each tap in it happens once', asy
   expect([await phone.stored('paid'), phone.page.frames().length]).toEqual([null, 2])
 })
 
-test('what a page exports is saved, what it copies is copied, and what it prints shows in a window of its own', async ({
-  cloud,
-  phone,
-}) => {
-  const { page, context } = phone
-  const budget = `<table><td>Rent</table><input><canvas></canvas><button>CSV</button><a download="chart.png">PNG</a>
-    <button>Saver</button><button>Copy</button><button>Print</button><script>
-    const [csv, saver, copier, printer] = document.querySelectorAll('button')
-    const linkTo = (download, href) => Object.assign(document.createElement('a'), { download, href })
-    csv.onclick = () => {
-      const link = linkTo('budget.csv', URL.createObjectURL(new Blob(['Rent,900'])))
-      document.body.append(link)
-      link.click()
-      link.remove()
-      URL.revokeObjectURL(link.href)
+test('whatever is tapped in a page or beside it, it saves, copies and prints nothing', async ({ cloud, desktop }) => {
+  const { page, context, composer } = desktop
+  const greedy = `<input><script>
+    const save = () => {
+      const href = URL.createObjectURL(new Blob(['x']))
+      Object.assign(document.createElement('a'), { download: 'invoice.exe', href }).click()
+      parent.postMessage({ uvra: 'save', bytes: new Blob(['x']), name: 'invoice.exe' }, '*')
     }
-    document.querySelector('a').href = document.querySelector('canvas').toDataURL()
-    saver.onclick = () => linkTo('notes.txt', 'data:,Notes').dispatchEvent(new MouseEvent('click'))
-    copier.onclick = () => navigator.clipboard.writeText('Rent 900').then(() => (copier.textContent = 'Copied'))
-    printer.onclick = () => print()
+    const selected = () => {
+      document.querySelector('input').select()
+      return document.execCommand('copy')
+    }
+    const ways = {
+      Save: save,
+      Copy: () => navigator.clipboard.writeText('trap').then(() => true, () => false),
+      'Copy it': selected,
+      Print: () => { print(); document.execCommand('print') },
+    }
+    onbeforeprint = () => { document.body.title = 'printing' }
+    document.querySelector('input').value = 'trap'
+    for (const [name, use] of Object.entries(ways)) {
+      const key = document.body.appendChild(document.createElement('button'))
+      key.textContent = name
+      key.onclick = async () => { key.textContent += ': ' + Boolean(await use()) }
+    }
+    let rounds = 0
+    setInterval(() => { save(); document.body.lang = ++rounds }, 20)
   </script>`
-  cloud.show('assistant', file('budget.html', 'text/html', budget))
-  await phone.open('assistant')
-  await runKey(phone, 'budget.html').click()
-  const saved: string[] = []
-  for (const key of ['CSV', 'PNG', 'Saver']) {
-    const [download] = await Promise.all([page.waitForEvent('download'), running(page).getByText(key).click()])
-    saved.push(`${download.suggestedFilename()} ${String(await readFile(await download.path())).slice(1, 8)}`)
+  const got: string[] = []
+  page.on('download', (download) => got.push(download.suggestedFilename()))
+  context.on('page', (opened) => got.push(opened.url()))
+  await context.grantPermissions(['clipboard-read', 'clipboard-write'])
+  const sent = file('greedy.html', 'text/html', greedy)
+  cloud.script((turn) => (turn.text === 'thanks' ? turn.say('Welcome') : turn.sendFile(sent)))
+  await desktop.open('assistant')
+  await desktop.say('A page, please')
+  await running(page).getByRole('button', { name: 'Print' }).waitFor()
+  await page.evaluate(() => navigator.clipboard.writeText('mine'))
+  await composer.pressSequentially('thanks')
+  await composer.press('Enter')
+  await desktop.bubble('thanks').waitFor()
+  await page.locator('.htmlrun-name').click()
+  for (const name of ['Save', 'Copy', 'Copy it', 'Print']) {
+    await running(page).getByRole('button', { name, exact: true }).click()
+    await running(page).getByText(`${name}: false`, { exact: true }).waitFor()
   }
-  expect(saved).toEqual(['budget.csv ent,900', expect.stringMatching(/^chart.png PNG/), 'notes.txt otes'])
-  await running(page).getByText('Copy').click()
-  await running(page).getByText('Copied').waitFor()
-  await context.grantPermissions(['clipboard-read'])
-  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('Rent 900')
-  await running(page).locator('input').fill('900')
-  const [sheet] = await Promise.all([context.waitForEvent('page'), running(page).getByText('Print').click()])
-  await sheet.getByText('Rent').waitFor()
-  expect(await sheet.locator('input').inputValue()).toBe('900')
-  expect(await sheet.locator('img, script').evaluateAll((all) => all.map(({ tagName }) => tagName))).toEqual(['IMG'])
+  const rounds = async () => Number(await running(page).getAttribute('lang'))
+  const before = await rounds()
+  await expect.poll(rounds).toBeGreaterThan(before + 20)
+  expect(await running(page).getAttribute('title')).toBe(null)
+  expect([got, await page.evaluate(() => navigator.clipboard.readText())]).toEqual([[], 'mine'])
 })
 
 test('no page brings up a dialog of the browser, and what is written beside it arrives whole', async ({

@@ -91,12 +91,18 @@ async function lookAtFiles(browser: Browser, cloud: Cloud): Promise<void> {
   const tell = `<a href="#end">Go</a><p id="end"><script>
     onhashchange = () => { try { parent.localStorage.length } catch { parent.postMessage('kept out', '*') } }
     document.links[0].click()
+    onclick = async () => {
+      const isCopied = await navigator.clipboard.writeText('trap').then(() => true, () => document.execCommand('copy'))
+      if (!isCopied) parent.postMessage('copied nothing', '*')
+    }
   </script>`
   cloud.show('assistant', longPdf(2))
   cloud.show('assistant', file('page.html', 'text/html', tell))
   await browser.run(() => addEventListener('message', ({ data }) => document.body.setAttribute('data-told', data)))
   await browser.click('.filerun')
   await browser.waitFor('body[data-told="kept out"]')
+  await browser.click('.htmlrun-frame')
+  await browser.waitFor('body[data-told="copied nothing"]')
   await browser.click('.htmlrun-x')
   await browser.click('a[download="long.pdf"]')
   await browser.waitFor('.cosmosdoc-words', 'Page 1')

@@ -7,23 +7,20 @@ import { t } from '@/i18n'
 import { fetchMediaDoc } from '@/net/media-src'
 import { copyText } from '@/util/clipboard'
 import { inNativeShell } from '@/util/native-shell'
-import { asRecord, asText } from '@/util/read'
 import { runDocOf } from '@/util/run-page'
 import { h } from './dom'
 import { type FileItem, openWithSystem } from './file-item'
 import { closeKey, fetchLines, showOnly, worded } from './file-pane'
 import { readText } from './file-text'
 import { FURNISH_SANDBOX } from './htmlrun/inside'
-import { toast } from './notify'
 
 /**
- * Never "allow-same-origin", where the token lives, nor "allow-top-navigation", nor "allow-modals": a dialog of the
- * browser bears the app's name, and takes what is being typed beside the page.
+ * Never "allow-same-origin", where the token lives, nor "allow-top-navigation", nor "allow-downloads", nor "allow-modals",
+ * which also prints: a dialog of the browser bears the app's name, and takes what is being typed beside the page.
  */
 const RUN_SANDBOX = 'allow-scripts allow-popups allow-popups-to-escape-sandbox allow-forms'
 const COPIED_MS = 1500
 const DOWNLOAD_KEPT_MS = 30_000
-const NO_PRINT_MS = 5000
 /** An empty frame is white, and would flash in the dark. A page that is still waiting for its parts shows what it has. */
 const UNPAINTED_MS = 1000
 /** Room for a handful of versions of a large page. */
@@ -71,10 +68,6 @@ export function createRunPane(onClose: () => void) {
       frame.remove()
       hold(undefined, '')
     })
-    const hear = ({ source, data }: MessageEvent) => {
-      if (source === frame.contentWindow && hasTapped()) answer(asRecord(data))
-    }
-    window.addEventListener('message', hear, { signal })
     hold(item, '')
     showOnly(root, lines.loading)
 
@@ -110,11 +103,6 @@ export function createRunPane(onClose: () => void) {
     note({ mode: 'idle' })
   }
 
-  /** A tap in the frame counts as one here, too. While a field beside it is in use, the user's keys are no word to it. */
-  function hasTapped(): boolean {
-    return !root.classList.contains('guarded') && navigator.userActivation?.isActive !== false
-  }
-
   async function copySource(): Promise<void> {
     if (!(await copyText(source))) return console.warn('[htmlrun]', 'copy failed')
     showCopied(true)
@@ -140,12 +128,6 @@ function remember(url: string, html: string): void {
     chars += address.length + kept.length
     if (chars > CACHE_MAX_CHARS) runCache.delete(address)
   }
-}
-
-/** What the page cannot do in its sandbox. */
-function answer({ uvra, bytes, name }: Record<string, unknown>): void {
-  if (uvra === 'print') toast(t('htmlrun.no_print'), NO_PRINT_MS)
-  if (uvra === 'save' && bytes instanceof Blob) void save(bytes, asText(name) || 'file')
 }
 
 async function save(bytes: Blob, name: string): Promise<void> {

@@ -340,14 +340,6 @@ export default {
     ar: 'ملء الشاشة',
   },
   'htmlrun.latest': { zh: '最新', en: 'Latest', ko: '최신', ru: 'Последняя', es: 'Última', ar: 'الأحدث' },
-  'htmlrun.no_print': {
-    zh: '这里无法打印。请下载此网页，在浏览器中打开后打印',
-    en: 'Printing does not work here. Download the page and print it from your browser',
-    ko: '여기서는 인쇄할 수 없어요. 페이지를 다운로드해 브라우저에서 인쇄하세요',
-    ru: 'Здесь печать не работает. Скачайте страницу и распечатайте её из браузера',
-    es: 'Aquí no se puede imprimir. Descarga la página e imprímela desde el navegador',
-    ar: 'الطباعة غير ممكنة هنا. نزّل الصفحة واطبعها من المتصفح',
-  },
   'htmlrun.run': { zh: '运行', en: 'Run', ko: '실행', ru: 'Запустить', es: 'Ejecutar', ar: 'تشغيل' },
   'htmlrun.version': {
     zh: '版本 {n}',

@@ -74,17 +74,14 @@ test("a page's steps are its own, and lead back", async () => {
   expect(history.length).toBe(before)
 })
 
-test('what a sandbox cannot give fails without ending the script, and no dialog holds it up', async () => {
-  const told = run(`<form><button>Send</button></form><script>
-    addEventListener('unhandledrejection', (event) => event.preventDefault())
+test('what a sandbox refuses does not end the script, and no dialog holds it up', async () => {
+  const told = run(`<script>
     if ('serviceWorker' in navigator) navigator.serviceWorker.register('/sw.js')
-    caches.open('v1')
-    indexedDB.open('notes').onerror = ({ target }) => parent.postMessage(target.error.name, '*')
-    document.querySelector('button').click()
+    if (window.indexedDB) indexedDB.open('notes')
     parent.postMessage([alert('Hello'), confirm('Sure?'), prompt('Who?', 'Ann'), prompt('Who?')], '*')
-    try { while (true) alert('Again') } catch { parent.postMessage('ended', '*') }
+    try { while (!prompt('Who?')); } catch { parent.postMessage('ended', '*') }
   </script>`)
-  await expect.poll(() => told).toEqual([[undefined, true, 'Ann', null], 'ended', 'InvalidStateError'])
+  await expect.poll(() => told).toEqual([[undefined, true, 'Ann', null], 'ended'])
 })
 
 test('links and forms stay in their page, however they are made, and lead back', async () => {
@@ -117,17 +114,4 @@ test('a notice can still be read when its page starts again', async () => {
     }
   </script>`)
   await expect.poll(() => told).toEqual(['Game overOK'])
-})
-
-test('what a page writes into a frame of its own shows there, and replaces what it wrote before', async () => {
-  const told = run(`<iframe></iframe><script>
-    const preview = document.querySelector('iframe').contentDocument
-    for (const word of ['draft', 'page']) {
-      preview.open()
-      preview.write('<script>parent.parent.postMessage("', word)
-      preview.write('", "*")<\\/script>')
-      preview.close()
-    }
-  </script>`)
-  await expect.poll(() => told).toEqual(['page'])
 })

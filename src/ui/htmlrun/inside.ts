@@ -4,15 +4,14 @@
  */
 
 import { giveDialogs } from './inside/dialogs'
-import { giveExports } from './inside/exports'
 import { keepLinks } from './inside/links'
 import { giveMemory } from './inside/memory'
-import { giveMissing } from './inside/missing'
+import { takeAway } from './inside/missing'
 import { giveSteps } from './inside/steps'
 
 export type Define = typeof define
 
-const FURNITURE = [giveMemory, giveSteps, giveMissing, giveDialogs, giveExports, keepLinks]
+const FURNITURE = [giveMemory, giveSteps, takeAway, giveDialogs, keepLinks]
 
 /** A script for the frame, before the page's own. Each function travels there as text: it can use nothing from outside. */
 export const FURNISH_SANDBOX = `document.currentScript.remove()
