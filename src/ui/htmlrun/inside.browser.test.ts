@@ -85,23 +85,27 @@ test('what a sandbox refuses does not end the script, and no dialog holds it up'
 })
 
 test('links and forms stay in their page, however they are made, and lead back', async () => {
-  const told = run(`<div><a href="#one">1</a></div><nav></nav><a id="own" href="javascript:next('link')">3</a>
-    <form action="javascript:next('form')"><button>4</button></form><script type="module">
+  const told = run(`<div><a href="#one">1</a></div><a id="one" href="#two">2</a><a href="javascript:next('link')">3</a>
+    <form id="two"><button>4</button></form><dialog open><form method="dialog"><button>5</button></form></dialog><script type="module">
     const { pushState } = history
     history.pushState = function (...step) { pushState.apply(this, step) }
-    const nav = document.querySelector('nav').attachShadow({ mode: 'open' })
-    nav.innerHTML = '<a href="#two">2</a>'
     document.querySelector('div').onclick = (click) => click.stopPropagation()
-    const taps = [nav.querySelector('a'), history, own, document.querySelector('button')]
+    document.querySelector('dialog').onclose = () => next('closed')
+    const [one, two, script] = document.links
+    const taps = [one, two, history, script, ...document.querySelectorAll('button')]
     window.next = (word) => {
       parent.postMessage(word, '*')
+      tap()
+    }
+    const tap = () => {
       const tapped = taps.shift()
       tapped === history ? history.back() : tapped?.click()
     }
-    onhashchange = () => next(location.hash)
-    document.querySelector('a').click()
+    onhashchange = () => next(document.querySelector(':target').id)
+    onsubmit = (submit) => submit.target.method === 'dialog' || setTimeout(next, 0, 'form')
+    tap()
   </script>`)
-  await expect.poll(() => told).toEqual(['#one', '#two', '#one', 'link', 'form'])
+  await expect.poll(() => told).toEqual(['one', 'two', 'one', 'link', 'form', 'closed'])
 })
 
 test('a notice can still be read when its page starts again', async () => {

@@ -1,41 +1,33 @@
 /** Links and forms open a window of their own. These would only open the app's address, or nothing. */
 
 export function keepLinks(): void {
-  const SCRIPT = /^\s*javascript:/i
-  const linkOf = (click: Event) =>
-    click.composedPath().find((el): el is Element => el instanceof Element && el.matches('a[href]'))
-  /** Engines run none from an address in a sandbox. */
-  const run = (address: string) => {
-    const script = document.createElement('script')
-    script.textContent = address.replace(SCRIPT, '')
-    document.documentElement.append(script)
-    script.remove()
+  const WITHIN = /^\s*(?:#|javascript:)/i
+  const addressOf = ({ target }: Event) => {
+    const link = target instanceof Element ? target.closest('a[href]') : null
+    return { link, address: link?.getAttribute('href') ?? '' }
   }
-
   // On its way down: many a page lets no click come up again.
   addEventListener(
     'click',
     (click) => {
-      const link = linkOf(click)
-      if (/^(?:#|\s*javascript:)/i.test(link?.getAttribute('href') ?? '')) link?.setAttribute('target', '_self')
+      const { link, address } = addressOf(click)
+      if (WITHIN.test(address)) link?.setAttribute('target', '_self')
     },
     true,
   )
   addEventListener('click', (click) => {
-    const address = linkOf(click)?.getAttribute('href') ?? ''
-    const isScript = SCRIPT.test(address)
-    if (click.defaultPrevented || !(isScript || address.startsWith('#'))) return
+    const { address } = addressOf(click)
+    if (click.defaultPrevented || !WITHIN.test(address)) return
     click.preventDefault()
-    if (isScript) run(address)
-    else location.replace(`about:srcdoc${address}`)
+    const [, part, script] = /^\s*(#.*)|:(.*)/s.exec(address) ?? []
+    if (part) return location.replace(`about:srcdoc${part}`)
+    // Not every engine runs one from an address in a sandbox.
+    document.head.append(Object.assign(document.createElement('script'), { text: script }))
   })
   addEventListener('submit', (submit) => {
-    const { target: form, submitter, defaultPrevented } = submit
-    if (defaultPrevented || !(form instanceof Element)) return
-    const address = submitter?.getAttribute('formaction') ?? form.getAttribute('action') ?? ''
-    const isScript = SCRIPT.test(address)
-    if (isScript) run(address)
-    const isDialog = form.getAttribute('method')?.toLowerCase() === 'dialog'
-    if (isScript || !(isDialog || /^\s*[a-z][a-z\d+.-]*:/i.test(address))) submit.preventDefault()
+    const { target: form, submitter } = submit
+    if (!(form instanceof Element)) return
+    const rule = (name: string) => submitter?.getAttribute(`form${name}`) ?? form.getAttribute(name) ?? ''
+    if (!/^dialog$/i.test(rule('method')) && !/^\s*(?:https?|mailto):/i.test(rule('action'))) submit.preventDefault()
   })
 }

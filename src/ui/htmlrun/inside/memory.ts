@@ -10,73 +10,55 @@ export function giveMemory(define: Define): void {
   } catch {
     // Its first run.
   }
+  const areaOf = (name: string) => (memory[name] ??= {})
   /** At once: a page may be on its way already when its script ends. */
   const save = () => {
-    const kept = Object.entries(areas).map(([name, area]) => [name, Object.fromEntries(area)])
-    window.name = JSON.stringify(Object.fromEntries(kept))
-  }
-  const areaOf = (name: string) => new Map(Object.entries(memory[name] ?? {}))
-  const areas = {
-    localStorage: areaOf('localStorage'),
-    sessionStorage: areaOf('sessionStorage'),
-    cookies: areaOf('cookies'),
+    window.name = JSON.stringify(memory)
   }
 
-  for (const name of ['localStorage', 'sessionStorage'] as const) {
-    const area = areas[name]
+  for (const name of ['localStorage', 'sessionStorage']) {
+    const items = areaOf(name)
     const methods = {
-      getItem: (key: unknown) => area.get(String(key)) ?? null,
-      setItem(key: unknown, value: unknown) {
-        area.set(String(key), String(value))
+      getItem: (key: string) => (Object.hasOwn(items, key) ? items[key] : null),
+      setItem(key: string, value: unknown) {
+        items[key] = String(value)
         save()
       },
-      removeItem(key: unknown) {
-        area.delete(String(key))
+      removeItem(key: string) {
+        delete items[key]
         save()
       },
-      clear() {
-        area.clear()
-        save()
-      },
-      key: (at: number) => [...area.keys()][at] ?? null,
+      clear: () => Object.keys(items).forEach(methods.removeItem),
+      key: (at: number) => Object.keys(items)[at] ?? null,
       get length() {
-        return area.size
+        return Object.keys(items).length
       },
     }
     // Pages add methods to all storages.
     Object.setPrototypeOf(methods, Storage.prototype)
-    const value = new Proxy(Object.create(methods), {
-      get: (target, key) => (key in methods ? Reflect.get(target, key) : area.get(String(key))),
-      set(_, key, value) {
+    const value = new Proxy(items, {
+      get: (_, key) => Reflect.get(key in methods ? methods : items, key),
+      set(_, key: string, value) {
         methods.setItem(key, value)
         return true
       },
-      has: (_, key) => key in methods || area.has(String(key)),
-      deleteProperty(_, key) {
+      deleteProperty(_, key: string) {
         methods.removeItem(key)
         return true
       },
-      ownKeys: () => [...area.keys()],
-      getOwnPropertyDescriptor: (_, key) =>
-        area.has(String(key))
-          ? { value: area.get(String(key)), writable: true, enumerable: true, configurable: true }
-          : undefined,
     })
     define(window, name, { value })
   }
 
-  const { cookies } = areas
+  const cookies = areaOf('cookies')
   define(document, 'cookie', {
-    get: () => Array.from(cookies, ([name, value]) => (name ? `${name}=${value}` : value)).join('; '),
-    set: (line: unknown) => {
-      const [pair = '', ...rules] = String(line).split(';')
-      const [, name = '', value = ''] = /^(?:([^=]*)=)?(.*)$/s.exec(pair) ?? []
-      const rule = (key: string) =>
-        rules.map((text) => text.split('=')).find(([k = '']) => k.trim().toLowerCase() === key)
-      const age = rule('max-age')?.[1]
-      const isOver = age ? Number(age) <= 0 : Date.parse(rule('expires')?.[1] ?? '') < Date.now()
-      if (isOver) cookies.delete(name.trim())
-      else cookies.set(name.trim(), value.trim())
+    get: () => Object.values(cookies).join('; '),
+    set(line: string) {
+      const [pair = ''] = String(line).split(';')
+      const [name = ''] = pair.split('=')
+      cookies[name.trim()] = pair.trim()
+      // As pages forget one.
+      if (/;\s*(?:max-age=(?:0|-)|expires=.*\b1970\b)/i.test(line)) delete cookies[name.trim()]
       save()
     },
   })

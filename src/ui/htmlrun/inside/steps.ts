@@ -24,14 +24,17 @@ export function giveSteps(define: Define): void {
       if (!step) return
       const oldURL = location.href
       at += delta
+      // To a part of the page as by a link, or it would not come into sight.
+      if (!step.state && step.hash !== location.hash) return location.replace(`about:srcdoc${step.hash || '#'}`)
       enter(step)
       dispatchEvent(new PopStateEvent('popstate', { state: history.state }))
       if (oldURL !== location.href) dispatchEvent(new HashChangeEvent('hashchange', { oldURL, newURL: location.href }))
     })
   }
   // A link, or the page's own `location.hash`.
-  addEventListener('hashchange', ({ isTrusted }) => {
-    if (isTrusted) steps.splice(++at, Number.POSITIVE_INFINITY, { state: history.state, hash: location.hash })
+  addEventListener('hashchange', () => {
+    if (steps[at]?.hash !== location.hash)
+      steps.splice(++at, Number.POSITIVE_INFINITY, { state: history.state, hash: location.hash })
   })
   const own = {
     pushState(state: unknown, _: string, address?: unknown) {
