@@ -25,8 +25,8 @@ interface Window {
   StagedRollout?: typeof import('./ota/rollout')
   createMobileOta?: typeof import('./ota/bundles').createMobileOta
   __uvraNativeSurfaceLive?: boolean
-  /** Ends the page's own care of the text field, and returns the lines that were sent in it. */
-  takeFirstWords?: () => string[]
+  /** Ends the page's own care of the text field. `sent` is what stood in it when Enter was pressed last. */
+  takeFirstWords?: () => { sent: string; thread: string }
   /** The line to the service that the page opened before the app was here, and what has come over it. */
   firstLine?: { address: string; instance: string; socket: WebSocket; events: Event[] }
   /** Only in newer engines. */

@@ -53,7 +53,6 @@ test('what is written right after a reload goes to the chat that was open, and t
   await phone.page.locator('#vtoggle').click()
   expect(await phone.composer.getAttribute('placeholder')).toBe('Message Atlas · site')
   await phone.say('Run the tests again')
-  await phone.bubble('Run the tests again').waitFor()
   held.end()
   await expect.poll(() => cloud.texts(ATLAS)).toContain('Run the tests again')
   await textOf(phone, '#brainname').toBe('Atlas · site')

@@ -1,9 +1,17 @@
 /** The first load: what it asks the network for, and what the page offers while its script is still on its way. */
 
-import { expect, hold, test, textOf } from './support/journey'
+import { type Device, expect, hold, test, textOf } from './support/journey'
 import { running, untilLater } from './support/releases'
 
 const APP_SCRIPT = /\/assets\/app-.*\.js$/
+
+async function startWithoutApp({ page }: Device) {
+  const held = hold()
+  await page.route(APP_SCRIPT, (route) => held.over.then(() => route.continue()))
+  await page.goto('/', { waitUntil: 'commit' })
+  await page.locator('#vtoggle').waitFor()
+  return held
+}
 
 test.for([
   { locale: 'en-US', files: ['app'] },
@@ -27,35 +35,71 @@ test.for([
   await phone.row('agent:atlas').waitFor()
 })
 
-test('what is written before the app is here shows at once, and goes out when it is', async ({ device, cloud }) => {
+test('what is written before the app is here stays in the field, and goes out once when it is', async ({
+  device,
+  cloud,
+}) => {
   const phone = await device({ path: null, input: 'voice' })
   const { page, composer } = phone
-  const held = hold()
   cloud.script(() => {})
-  await page.route(APP_SCRIPT, (route) => held.over.then(() => route.continue()))
-  await page.goto('/', { waitUntil: 'commit' })
+  const held = await startWithoutApp(phone)
   await page.getByRole('button', { name: 'Toggle voice' }).dblclick()
   const colourOfSend = () => page.getByLabel('Send').evaluate((key) => getComputedStyle(key).backgroundColor)
   const whileEmpty = await colourOfSend()
-  for (const words of ['One', 'Two']) {
-    await composer.fill(words)
-    await expect.poll(colourOfSend).not.toBe(whileEmpty)
-    await composer.press('Enter')
-    await phone.bubble(words).waitFor()
-  }
-  await cloud.until('ready')
-  // A page that never got its script loses nothing either.
-  await page.reload({ waitUntil: 'commit' })
-  await phone.bubble('Two').waitFor()
-  await page.click('#vtoggle')
-  await composer.fill('A draft')
+  await composer.fill('Book a table')
+  await expect.poll(colourOfSend).not.toBe(whileEmpty)
+  await composer.press('Shift+Enter')
+  await composer.pressSequentially('for two')
+  await composer.press('Enter')
+  await page.getByLabel('Send').click()
+  expect([await phone.bubbles(), await composer.inputValue()]).toEqual([[], 'Book a table\nfor two'])
 
   held.end()
-  await expect.poll(() => cloud.texts('assistant')).toEqual(['One', 'Two'])
   await phone.connected()
-  expect([await phone.bubbles(), await composer.inputValue()]).toEqual([['One', 'Two'], 'A draft'])
-  // The app has taken over the line that the page opened: one for each start.
-  expect(cloud.journal.frames('ready')).toHaveLength(2)
+  await phone.bubble('Book a table').waitFor()
+  expect([await phone.bubbles(), await composer.inputValue()]).toEqual([['Book a table\nfor two'], ''])
+  await expect.poll(() => cloud.texts('assistant')).toEqual(['Book a table\nfor two'])
+  // The app has taken over the line that the page opened.
+  expect(cloud.journal.frames('ready')).toHaveLength(1)
+})
+
+test('what is written on after Enter, before the app is here, waits for another', async ({ device, cloud }) => {
+  const phone = await device({ path: null, input: 'voice' })
+  const held = await startWithoutApp(phone)
+  await phone.page.click('#vtoggle')
+  await phone.say('Book a table')
+  await phone.composer.pressSequentially(' for two')
+  // They are this tab's, as long as it lives.
+  const other = await phone.newTab('/')
+  await other.connected()
+  expect(await other.composer.inputValue()).toBe('')
+  held.end()
+  await phone.connected()
+  expect([cloud.texts('assistant'), await phone.composer.inputValue()]).toEqual([[], 'Book a table for two'])
+})
+
+test('a page that ends before the app is here leaves its words as a draft, to a reload and to a new tab', async ({
+  device,
+  cloud,
+}) => {
+  const phone = await device()
+  await phone.open('agent:atlas')
+  await phone.composer.fill('Run the tests')
+  for (const words of ['Twice', 'Then tidy up']) {
+    await startWithoutApp(phone)
+    await phone.page.click('#vtoggle')
+    await phone.say(words)
+  }
+  await phone.page.close()
+
+  const next = await phone.newTab('/')
+  await next.connected()
+  await expect.poll(() => next.composer.inputValue()).toBe('Run the tests\nTwice\nThen tidy up')
+  await textOf(next, '#brainname').toBe('Atlas · site')
+  await next.reload()
+  await next.connected()
+  await expect.poll(() => next.composer.inputValue()).toBe('Run the tests\nTwice\nThen tidy up')
+  expect([cloud.texts('agent:atlas'), cloud.texts('assistant')]).toEqual([[], []])
 })
 
 test.for([
@@ -125,10 +169,7 @@ test('an app that runs is never started again, even where nobody was told that i
 test('before the app is here, a notification still leads to its thread', async ({ device }) => {
   const phone = await device({ path: null, input: 'voice' })
   const { page } = phone
-  const held = hold()
-  await page.route(APP_SCRIPT, (route) => held.over.then(() => route.continue()))
-  await page.goto('/', { waitUntil: 'commit' })
-  await page.locator('#vtoggle').waitFor()
+  const held = await startWithoutApp(phone)
   await page.evaluate(() => {
     const tap = new MessageEvent('message', { data: { type: 'ew_open', url: `${location.origin}/?b=agent:atlas` } })
     navigator.serviceWorker.dispatchEvent(tap)
@@ -141,13 +182,9 @@ test('before the app is here, a notification still leads to its thread', async (
 test('what one person wrote before the app is here is not sent for the next', async ({ device, cloud }) => {
   const phone = await device({ path: null, input: 'voice' })
   const { page } = phone
-  const held = hold()
-  await page.route(APP_SCRIPT, (route) => held.over.then(() => route.continue()))
-  await page.goto('/', { waitUntil: 'commit' })
+  const held = await startWithoutApp(phone)
   await page.click('#vtoggle')
   await phone.say('For my eyes')
-  await phone.bubble('For my eyes').waitFor()
-  await phone.composer.fill('A secret draft')
   const next = cloud.account()
   const theirs = { ew_backend: JSON.stringify({ mode: 'cloud', token: cloud.token(next) }), ew_owner: next.uid }
   await page.evaluate((stored) => Object.assign(localStorage, stored), theirs)

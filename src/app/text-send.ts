@@ -44,7 +44,6 @@ export {
   pendingResets,
   setNativeHydratedSessionReset,
 } from './text-send/clear'
-export { sendTextAgain } from './text-send/gate'
 export { textSendPending } from './text-send/line'
 export { markStopped } from './text-send/mark'
 export { keepWordsInThread, onQueueAction } from './text-send/queue-ops'

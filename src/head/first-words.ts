@@ -1,18 +1,18 @@
 /**
- * The text field while the app's script is still on its way. What is sent stands in the log at once, and the app takes
- * it from here as soon as it runs: see `root/first-words`. Should this page end before that, the next one has it.
+ * The text field while the app's script is still on its way. What is written stays in it, and the app sends it as soon
+ * as it runs, if Enter or the key was pressed last. Should this page end before that, the next one has it as a draft.
  */
 
-import { placeOf } from '@/net/place'
+import { lastPick, placeOf } from '@/net/place'
 import { isSessionAlive } from '@/net/sign-in-marks'
-import { local, session } from '@/net/storage'
-import { byId, h, isSendKey } from '@/ui/dom'
+import { local } from '@/net/storage'
+import { joinTabs, TAB_ID } from '@/net/tabs'
+import { lastWords, shelve } from '@/ui/composer/kept'
+import { byId, isSendKey } from '@/ui/dom'
 import { inNativeShell } from '@/util/native-shell'
-import { asList, asRecord, asText } from '@/util/read'
+import { asRecord, asText } from '@/util/read'
 import { tokenIdentity } from '@/util/token-identity'
 import { openFirstLine } from './first-line'
-
-const WORDS_KEY = 'ew_first_words'
 
 const writer = whoMayWrite()
 // A link into a conversation, or a sign-in that is coming back, is for the app to follow first.
@@ -34,19 +34,22 @@ function whoIsHere(): string {
 }
 
 function openField(person: string): void {
-  const log = byId('log')
-  const compose = byId('compose')
   const field = byId('ta', HTMLTextAreaElement)
   const sendKey = byId('send')
-  const bubbles: HTMLElement[] = []
+  const { thread, hint } = placeOf(person) ?? { thread: lastPick() }
+  // By this beginning the tab's next page finds it, should the app never come.
+  const tab = lastWords().tab + TAB_ID
+  let sent = ''
 
   document.documentElement.dataset.early = ''
-  const { thread, hint } = placeOf(person) ?? { thread: 'assistant' }
   if (hint) field.placeholder = field.ariaLabel = hint
   // Until the app is here there is no voice to go back to, by a double tap least of all.
   byId('vtoggle').onclick = () => {
-    compose.classList.remove('voicein')
+    byId('compose').classList.remove('voicein')
     field.focus()
+  }
+  const send = () => {
+    sent = field.value
   }
   field.onkeydown = (key) => {
     if (!isSendKey(key, field)) return
@@ -54,58 +57,26 @@ function openField(person: string): void {
     send()
   }
   sendKey.onclick = send
-
-  const [owner, ...words] = asList(session.getJson(WORDS_KEY)).map(asText)
-  if (owner === person) words.forEach(show)
-
+  field.oninput = keepDraft
+  joinTabs(tab)
   navigator.serviceWorker?.addEventListener('message', followNotification)
-  addEventListener('pagehide', keepDraft)
 
   window.takeFirstWords = () => {
-    delete document.documentElement.dataset.early
-    field.onkeydown = sendKey.onclick = null
+    field.onkeydown = field.oninput = sendKey.onclick = null
     navigator.serviceWorker?.removeEventListener('message', followNotification)
-    removeEventListener('pagehide', keepDraft)
-    for (const bubble of bubbles) bubble.remove()
-    if (whoIsHere() === person) return shown()
+    shelve(tab)
     // In another tab somebody else has signed in meanwhile.
-    field.value = ''
-    session.remove(WORDS_KEY)
-    return []
+    if (whoIsHere() !== person) field.value = ''
+    return { sent, thread }
   }
 
   /** The app is not here to open its thread; a start at its address is. What was written stays where it was meant. */
   function followNotification({ data }: MessageEvent): void {
     const { type, url } = asRecord(data)
-    if (type === 'ew_open' && bubbles.length === 0) location.search = new URL(asText(url), location.href).search
+    if (type === 'ew_open') location.search = new URL(asText(url), location.href).search
   }
 
-  function send(): void {
-    const text = field.value.trim()
-    if (!text) return
-    show(text)
-    session.setJson(WORDS_KEY, [person, ...shown()])
-    field.value = ''
-  }
-
-  /** Where the app keeps the drafts of a page that it leaves. */
   function keepDraft(): void {
-    if (!field.value) return
-    const [owner, ...last] = asList(session.getJson('ew_draft'))
-    const [drafts, edits = [], tab = ''] = owner === person ? last : []
-    const kept = asRecord(drafts)
-    const draft = [asText(kept[thread]), field.value].filter(Boolean).join('\n')
-    session.setJson('ew_draft', [person, { ...kept, [thread]: draft }, edits, tab])
-  }
-
-  function show(text: string): void {
-    const bubble = h('div', { class: 'bubble me' }, text)
-    bubbles.push(bubble)
-    log.append(bubble)
-    document.body.dataset.screen = 'chat'
-  }
-
-  function shown(): string[] {
-    return bubbles.map((bubble) => bubble.textContent)
+    if (whoIsHere() === person) shelve(tab, { person, drafts: { [thread]: field.value }, edits: [] })
   }
 }

@@ -41,7 +41,6 @@ type DeviceKey =
   | 'ew_crash_rl'
   | 'ew_debug'
   | 'ew_device_id'
-  | 'ew_first_words'
   | 'ew_firstday_done'
   | 'ew_just_signed_in'
   | 'ew_lang'

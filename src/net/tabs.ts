@@ -13,10 +13,10 @@ export const TAB_ID = randomHex()
 /** What follows the end of a tab, by its id. */
 const awaited = new Map<string, Set<(tabId: string) => void>>()
 
-export function joinTabs(): void {
+export function joinTabs(tabId = TAB_ID): void {
   // A page that holds a lock cannot be kept for the Back key.
   const untilHidden = () => new Promise((letGo) => addEventListener('pagehide', letGo, { once: true }))
-  const hold = () => void withLock(TAB_ID, untilHidden)
+  const hold = () => void withLock(tabId, untilHidden)
   hold()
   addEventListener('pageshow', ({ persisted }) => persisted && hold())
 }

@@ -9,14 +9,14 @@ import {
 } from '@/app/account'
 import { applyLang, pickInitialLang } from '@/app/lang'
 import { applyBackendMode } from '@/app/onboard'
-import { markOrphanedLines } from '@/app/text-send'
-import { restoreHist } from '@/app/thread'
+import { markOrphanedLines, sendText } from '@/app/text-send'
+import { restoreHist, uplinkBrain } from '@/app/thread'
 import { APPVER } from '@/app-version'
 import { getBackend, saveBackend } from '@/net/backend'
 import { reportClientError } from '@/net/client-error'
 import { outboxShow } from '@/net/outbox'
 import { local } from '@/net/storage'
-import { takeFromLastPage } from '@/ui/composer'
+import { composerText, takeFromLastPage } from '@/ui/composer'
 import { takeQuotesFromLastPage } from '@/ui/hist-tools'
 import { onGuardedFailure } from '@/util/attempt'
 import { hasShellPlugin, inNativeShell } from '@/util/native-shell'
@@ -24,7 +24,6 @@ import { messageOf } from '@/util/read'
 import { within } from '@/util/wait'
 import { openConnection } from './connection'
 import { recallRoster } from './dashboard/last-roster'
-import { sendFirstWords, takeFirstWords } from './first-words'
 import { fetchLateBlocks, leaveFirstScreenAlone } from './late'
 import { openDeferredThread } from './open-thread'
 import { MF } from './wiring/transcript'
@@ -44,12 +43,12 @@ export function onceShown(start: () => void): void {
 
 /** A page that stops on the way keeps this mark in its corner. */
 export function markStarting(): void {
-  takeFirstWords()
   showVersion('…')
   onGuardedFailure((tag, error) => reportClientError('guarded', { message: `[${tag}] ${messageOf(error)}` }))
 }
 
 export async function boot(): Promise<void> {
+  const first = window.takeFirstWords?.()
   // From here on the watchdog in the page's head counts us as started.
   window.ewAppVer = APPVER
   local.set('ew_last_appver', APPVER)
@@ -74,7 +73,8 @@ export async function boot(): Promise<void> {
   applyBackendMode()
   void openConnection()
   settleLoginGate()
-  void sendFirstWords()
+  // Unless more was written since, or the chat for which it was meant did not open: then it waits in the field.
+  if (first?.sent && first.sent === composerText() && first.thread === uplinkBrain()) void sendText()
 
   // No native composer will come for which the page's head could be holding ours back.
   if (!hasShellPlugin('NativeChatInteraction')) delete document.documentElement.dataset.nativeShell

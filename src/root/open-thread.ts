@@ -77,13 +77,6 @@ export function notePlace(hint: string): void {
   if (keepPlace(person(), { thread: activeBrain, open: chatOpen(), hint })) forgetLinkedThread()
 }
 
-/** Something was written before the app was here. False when the thread that it was for is not open: then it waits here. */
-export function stayWithWords(): boolean {
-  const isOpen = settled || (wanted?.thread ?? lastPickedThread()) === activeBrain
-  settled = true
-  return isOpen
-}
-
 /** Asks the cloud to make its own assistant the account's brain again. The screen follows the answer, not the wish. */
 export function switchAgent(): void {
   switchBrain('assistant')

@@ -6,10 +6,9 @@
 
 import { activeBrain } from '@/net/active-brain'
 import { backendToken } from '@/net/backend'
-import { local, session } from '@/net/storage'
 import { otherTabs, TAB_ID } from '@/net/tabs'
 import { uKey } from '@/util/brain-id'
-import { asList, asRecord, asText, parseJson } from '@/util/read'
+import { asRecord, asText } from '@/util/read'
 import { clearTable, table } from '@/util/table'
 import { onThreadCleared } from '@/util/thread-cleared'
 import { tokenIdentity } from '@/util/token-identity'
@@ -17,6 +16,7 @@ import type { ThreadId } from '@/wire/types'
 import { showTextField } from '../compose-mode'
 import { chatHidden } from '../tabnav'
 import { composerText, focusField, setComposerText } from './field'
+import { forgetWords, type KeptWords, keepWords, lastWords, takeKept } from './kept'
 
 export interface QueuedLine {
   cmid: string
@@ -43,7 +43,6 @@ interface Held {
   late?: string
 }
 
-const WORDS_KEY = 'ew_draft'
 /** A page may end without a word, as in a crash. What has rested in the field for this long is there again. */
 const REST_MS = 2000
 /** So much may be deleted without being forgotten at once. */
@@ -201,10 +200,10 @@ export function keepForNextPage(): void {
   restTimer = 0
   readField()
   keptLength = composerText().length
-  const words = table<string>()
+  const drafts = table<string>()
   const edits: Edit[] = []
   const add = (thread: ThreadId, text: string) => {
-    words[thread] = onOwnLines(words[thread], text)
+    drafts[thread] = onOwnLines(drafts[thread], text)
   }
   for (const { thread, text, line } of lent) {
     if (line) edits.push({ line, words: text })
@@ -215,50 +214,33 @@ export function keepForNextPage(): void {
     if (its.edit && changedWords(its.edit)) edits.push(its.edit)
   }
   add(activeBrain, typed)
-  const isEmpty = edits.length === 0 && !Object.values(words).some(Boolean)
+  const isEmpty = edits.length === 0 && !Object.values(drafts).some(Boolean)
   if (isEmpty && !isTaken) return
-  const kept = [tokenIdentity(backendToken()), words, edits]
-  // An app that the system has ended starts in a new tab.
-  const isShelved = changeShelf((shelf) => {
-    if (isEmpty) delete shelf[TAB_ID]
-    else shelf[TAB_ID] = kept
-  })
-  session.setJson(WORDS_KEY, [...kept, isShelved && !isEmpty ? TAB_ID : ''])
+  keepWords(TAB_ID, { person: tokenIdentity(backendToken()), drafts, edits }, isEmpty)
 }
 
 function forgetNextPage(): void {
   clearTimeout(restTimer)
   restTimer = keptLength = 0
-  session.remove(WORDS_KEY)
-  changeShelf((shelf) => delete shelf[TAB_ID])
+  forgetWords(TAB_ID)
 }
 
 /** Once it is settled who is here. `resume` gets the queued lines that were being edited. */
 export async function takeFromLastPage(resume: (line: QueuedLine) => void): Promise<void> {
-  const own = asList(session.getJson(WORDS_KEY))
-  const ownTab = asText(own[3])
-  const living = [TAB_ID, ...(await otherTabs())]
-  const found = own.length > 0 && !ownTab ? [own] : []
-  // A new tab inherits from all that have ended. A duplicated one leaves the words to the first, and one that was
-  // brought back to whichever has inherited them.
-  changeShelf((shelf) => {
-    for (const [tab, kept] of Object.entries(shelf)) {
-      if (living.includes(tab) || (own.length > 0 && tab !== ownTab)) continue
-      found.push(ownTab ? own : asList(kept))
-      delete shelf[tab]
-    }
-  })
+  // Before the wait, in which this page may keep words of its own.
+  const own = lastWords()
+  const found = takeKept(own, [TAB_ID, ...(await otherTabs())])
   readField()
-  for (const kept of found) takeKept(kept, resume)
+  for (const kept of found) takeIn(kept, resume)
   isTaken = true
   if (gone) bringWords(gone)
   else showField()
 }
 
-function takeKept([person, words, edits]: unknown[], resume: (line: QueuedLine) => void): void {
+function takeIn({ person, drafts, edits }: KeptWords, resume: (line: QueuedLine) => void): void {
   if (!person || person !== tokenIdentity(backendToken())) return
-  for (const [thread, text] of Object.entries(asRecord(words))) addDraft(heldIn(thread), asText(text))
-  for (const left of asList(edits)) {
+  for (const [thread, text] of Object.entries(drafts)) addDraft(heldIn(thread), asText(text))
+  for (const left of edits) {
     const { line, words } = asRecord(left)
     const { cmid, brain, text } = asRecord(line)
     const thread = uKey(asText(brain))
@@ -269,16 +251,6 @@ function takeKept([person, words, edits]: unknown[], resume: (line: QueuedLine) 
       resume(its.edit.line)
     }
   }
-}
-
-/** What the tabs of this device have kept, by tab. False when it could not be changed. */
-function changeShelf(change: (shelf: Record<string, unknown>) => void): boolean {
-  const before = local.get(WORDS_KEY)
-  const shelf = asRecord(parseJson(before))
-  change(shelf)
-  if (Object.keys(shelf).length > 0) return JSON.stringify(shelf) === before || local.setJson(WORDS_KEY, shelf)
-  if (before) local.remove(WORDS_KEY)
-  return true
 }
 
 function heldIn(thread: ThreadId): Held {
