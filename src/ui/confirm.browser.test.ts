@@ -39,25 +39,17 @@ test.each([
   expect(document.activeElement).toBe(opener)
 })
 
-test('Enter confirms what has been asked for long enough to be read, and no impatient row of them does', () => {
-  const now = vi.spyOn(performance, 'now').mockReturnValue(0)
+test('Enter answers a question only on one of its keys', async () => {
   const onOk = vi.fn()
-  const opener = document.body.appendChild(h('button', null, 'open'))
+  const opener = h('button', { onclick: () => uiConfirm({ title: 'Delete?', okLabel: 'Delete', onOk }) }, 'open')
+  document.body.append(opener)
   opener.focus()
-  uiConfirm({ title: 'Delete?', okLabel: 'Delete', onOk })
-  now.mockRestore()
-  const press = (timeStamp: number) => {
-    const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true })
-    Object.defineProperty(enter, 'timeStamp', { value: timeStamp })
-    document.activeElement?.dispatchEvent(enter)
-    return enter.defaultPrevented
-  }
-  for (const at of [200, 500, 800, 1100]) press(at)
-  expect(onOk).not.toHaveBeenCalled()
-  // The key behind the sheet hears nothing of it.
-  expect(press(1800)).toBe(true)
-  expect(onOk).toHaveBeenCalledOnce()
-  expect(document.activeElement).toBe(opener)
+  await userEvent.keyboard('{Enter}{Enter}{Enter}')
+  expect([sheets().length, onOk.mock.calls.length]).toEqual([1, 0])
+  await userEvent.keyboard('{Tab}{Enter}')
+  expect([sheets().length, onOk.mock.calls.length]).toEqual([0, 0])
+  await userEvent.keyboard('{Enter}{Tab}{Tab}{Enter}')
+  expect([sheets().length, onOk.mock.calls.length]).toEqual([0, 1])
 })
 
 test('Tab goes round inside the sheet', async () => {

@@ -30,9 +30,6 @@ export interface PromptOptions extends Question {
   maxLength?: number
 }
 
-/** An Enter that comes sooner, after the sheet or after another, was meant for what was there before. */
-const ENTER_AFTER_MS = 600
-
 let slot: Sheet | null = null
 
 export function uiConfirm(options: ConfirmOptions): void {
@@ -103,16 +100,6 @@ function ask(options: ConfirmOptions, input?: Child): () => void {
   )
   if (body) sheet.panel.setAttribute('aria-describedby', 'cfmbody')
   if (unasked) hearOnceRead(sheet.el)
-  else {
-    let unreadSince = performance.now()
-    sheet.panel.onkeydown = (event) => {
-      if (event.target !== sheet.panel || !isEnter(event)) return
-      // The key that opened the sheet gets the focus back, and would hear it too.
-      event.preventDefault()
-      if (event.timeStamp > unreadSince + ENTER_AFTER_MS) accept()
-      else unreadSince = event.timeStamp
-    }
-  }
   setConfirmSheet(sheet)
   return accept
 }

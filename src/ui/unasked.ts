@@ -1,7 +1,6 @@
 /** For what comes up without being asked for: a tap or a key that meets it at once was meant for something else. */
 
 const UNREAD_MS = 600
-const ANSWERS = ['Enter', ' ', 'Escape']
 
 /** Ends the wait of what was drawn there before. */
 const waits = new WeakMap<HTMLElement, AbortController>()
@@ -31,7 +30,8 @@ export function hearOnceRead(el: HTMLElement): void {
 
   const first = { capture: true, signal: ears.signal }
   el.addEventListener('pointerdown', () => (beganUnread = !isRead), first)
-  el.addEventListener('keydown', (event) => ANSWERS.includes(event.key) && judge(event, isRead), first)
+  // Other keys answer by a click.
+  el.addEventListener('keydown', (event) => event.key === 'Escape' && judge(event, isRead), first)
   // A click without a pointer has no earlier beginning.
   el.addEventListener('click', (event) => judge(event, isRead && !(event.detail && beganUnread)), first)
 
