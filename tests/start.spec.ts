@@ -166,6 +166,28 @@ test('an app that runs is never started again, even where nobody was told that i
   expect([await page.getByText('Still loading…').count(), asked]).toEqual([0, expect.not.arrayContaining(['/'])])
 })
 
+test("what a browser's extension adds to the page is left alone, lost or not", async ({ device }) => {
+  const { page, connected } = await device({ path: null })
+  const asked: string[] = []
+  await page.route('https://extension.test/*', (route) => {
+    const { pathname } = new URL(route.request().url())
+    asked.push(pathname)
+    return pathname === '/lost.js' ? route.abort() : route.fulfill({ contentType: 'text/css', body: 'p { margin: 0 }' })
+  })
+  await page.addInitScript(() => {
+    addEventListener('DOMContentLoaded', () => {
+      const theme = { rel: 'stylesheet', href: 'https://extension.test/theme.css' }
+      const script = { type: 'module', src: 'https://extension.test/lost.js' }
+      document.head.append(Object.assign(document.createElement('link'), theme))
+      document.head.append(Object.assign(document.createElement('script'), script))
+    })
+  })
+  await page.goto('/')
+  await connected()
+  // An error in the page, or a crash report, would fail this test by itself.
+  await expect.poll(() => asked.toSorted()).toEqual(['/lost.js', '/theme.css'])
+})
+
 test('before the app is here, a notification still leads to its thread', async ({ device }) => {
   const phone = await device({ path: null, input: 'voice' })
   const { page } = phone

@@ -29,7 +29,10 @@ const STILL_LOADING: Record<string, string> = {
   zh: '仍在加载…',
 }
 
-type Lost = HTMLScriptElement | HTMLLinkElement
+/** What a browser's extension adds comes from elsewhere, and such a style sheet does not let itself be read. */
+const OWN_FILE = 'script[src^="/"], link[rel="stylesheet"][href^="/"]'
+
+type OwnFile = HTMLScriptElement | HTMLLinkElement
 
 /** Doubles with every try, also across the starts that were in vain. */
 let pauseMs = Math.min(PAUSE_MS * 2 ** Number(session.get(STARTS_KEY)), PAUSE_MAX_MS)
@@ -38,15 +41,15 @@ let startingAgain = false
 let typedAt = 0
 
 export function watchFiles(): void {
-  addEventListener('error', ({ target }) => onFile(target, false), true)
+  addEventListener('error', ({ target }) => isOwn(target) && onFile(target, false), true)
   addEventListener('error', ({ error, filename }) => {
     // A notice in a script's place counts as come, though nothing of it has run. What runs can throw such errors, too.
     if (document.readyState === 'complete') return
     const file = [...document.scripts].find(({ src }) => src === filename)
-    if (error instanceof SyntaxError && file && file.type !== 'module') void askAgain(file)
+    if (error instanceof SyntaxError && isOwn(file) && file.type !== 'module') void askAgain(file)
   })
   // A window hears nothing of the files that have come.
-  document.addEventListener('load', ({ target }) => onFile(target, !isEmptySheet(target)), true)
+  document.addEventListener('load', ({ target }) => isOwn(target) && onFile(target, !isEmptySheet(target)), true)
   addEventListener('input', () => (typedAt = Date.now()), true)
 }
 
@@ -64,13 +67,13 @@ export function watchStart(): void {
   setTimeout(() => isHere() || void startAgain(), PATIENCE_MS)
 }
 
-function onFile(file: EventTarget | null, came: boolean): void {
+function onFile(file: OwnFile, came: boolean): void {
   const isApp = file instanceof HTMLScriptElement && file.type === 'module'
   if (isApp && came) {
     appCame = true
     session.remove(STARTS_KEY)
   } else if (isApp) void startAgain()
-  else if (!came && (file instanceof HTMLScriptElement || isSheet(file))) void askAgain(file)
+  else if (!came) void askAgain(file)
 }
 
 /** Of an answer without a length, a browser takes the half that came before the line was cut for the whole. */
@@ -92,13 +95,13 @@ function isHere(): boolean {
   return appCame || window.ewAppVer !== undefined
 }
 
-function isSheet(file: EventTarget | null): file is HTMLLinkElement {
-  return file instanceof HTMLLinkElement && file.rel === 'stylesheet'
+function isOwn(file?: EventTarget | null): file is OwnFile {
+  return file instanceof Element && file.matches(OWN_FILE)
 }
 
 /** So the browser takes a notice in its place. */
-function isEmptySheet(file: EventTarget | null): boolean {
-  return isSheet(file) && !file.sheet?.cssRules.length
+function isEmptySheet(file: OwnFile): boolean {
+  return file instanceof HTMLLinkElement && !file.sheet?.cssRules.length
 }
 
 async function startAgain(): Promise<void> {
@@ -113,7 +116,7 @@ async function startAgain(): Promise<void> {
 }
 
 /** One that something here blocks is not asked for without end. */
-async function askAgain(lost: Lost): Promise<void> {
+async function askAgain(lost: OwnFile): Promise<void> {
   const address = lost instanceof HTMLLinkElement ? lost.href : lost.src
   do {
     if (pauseMs === PAUSE_MAX_MS) return
