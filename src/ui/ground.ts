@@ -12,7 +12,7 @@ const LIGHT_MIN = 0.1
 /** Of the light ink. */
 const DARK_MAX = 0.1
 /** Unpacking a larger one would be felt. */
-const LOOKED_AT_MAX_PX = 3_000_000
+const LOOKED_AT_MAX_PX = 500_000
 
 export function giveGround(img: HTMLImageElement): void {
   // What holds the place of a picture that is still being made smaller.
