@@ -23,6 +23,15 @@ test('a double tap on the call key starts one call, and the next ends it', async
   expect(await phone.mic.asked()).toHaveLength(1)
 })
 
+test('whoever hammers on the key to hang up has hung up, and calls nobody', async ({ device }) => {
+  const phone = await caller(device)
+  const hand = await handOn(phone.page)
+  await phone.startCall()
+  await hand.tap(phone.button, ...Array(5).fill(QUICK_MS))
+  await phone.expectIdle()
+  expect(await phone.mic.asked()).toHaveLength(1)
+})
+
 test('a double tap on "Send" does not stop the answer, a tap after it does', async ({ cloud, phone }) => {
   echo(cloud)
   const hand = await handOn(phone.page)
@@ -34,6 +43,25 @@ test('a double tap on "Send" does not stop the answer, a tap after it does', asy
   await hand.tap(key)
   await cloud.until('reply_end')
   expect(cloud.journal.frames('barge_in')).toHaveLength(1)
+})
+
+test('whoever hammers on "Send" also stops the answer', async ({ cloud, phone }) => {
+  echo(cloud)
+  const hand = await handOn(phone.page)
+  await phone.open('assistant')
+  await phone.composer.fill('wait')
+  await hand.tap(phone.page.locator('#send'), ...Array(9).fill(QUICK_MS))
+  await cloud.until('reply_end')
+  expect(cloud.journal.frames('barge_in')).toHaveLength(1)
+})
+
+test('hammering on "New topic" asks, and does not answer', async ({ phone }) => {
+  const hand = await handOn(phone.page)
+  await phone.open('assistant')
+  await phone.say('hello')
+  await phone.bubble('hello').waitFor()
+  await hand.tap(phone.page.locator('#newsession'), ...Array(4).fill(QUICK_MS))
+  await phone.page.getByRole('alertdialog').waitFor()
 })
 
 test('a double tap on "Forget this provider\'s key" deletes nothing, two taps do', async ({ cloud, phone }) => {

@@ -48,6 +48,7 @@ function middleOf(el: Element): [x: number, y: number] {
 test.each([
   ['a double tap', [300], ['a']],
   ['a burst', [200, 200, 200], ['a']],
+  ['one that goes on', [170, 170, 170, 170, 170, 170, 170, 170], ['a', 'a', 'a']],
   ['two taps', [400], ['a', 'a']],
 ])('%s on a key, by finger and by mouse', (_, pauses, clicks) => {
   const a = key('a')
@@ -58,15 +59,18 @@ test.each([
   expect(heard).toEqual([...clicks, ...clicks])
 })
 
-test('the second half does not reach what has moved under the finger, the next tap does', () => {
-  const a = h('button', { onclick: () => a.remove() }, 'a')
-  document.body.append(a, key('b'))
-  const place = middleOf(a)
-  for (const pause of [1000, 100]) tapAt(...place, pause)
-  expect(heard).toEqual([])
-  tapAt(...place, 1000)
-  expect(heard).toEqual(['b'])
-})
+test.each([0, 1])(
+  'what has moved under the finger hears none of many quick taps, but the next (a mouse: %i)',
+  (mouse) => {
+    const a = h('button', { onclick: () => a.remove() }, 'a')
+    document.body.append(a, key('b'))
+    const place = middleOf(a)
+    for (const [n, pause] of [1000, 100, 200, 300].entries()) tapAt(...place, pause, mouse * (n + 1))
+    expect(heard).toEqual([])
+    tapAt(...place, 1000, mouse)
+    expect(heard).toEqual(['b'])
+  },
+)
 
 test('two keys side by side hear a quick tap each', () => {
   const [a, b] = [key('a'), key('b')]
