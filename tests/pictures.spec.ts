@@ -183,6 +183,46 @@ test('a few lines that draw a million shapes go by their name, and every other d
   }
 })
 
+test('a drawing that stopped the app goes by its name from the next start on, until it is tapped', async ({
+  cloud,
+  device,
+}) => {
+  for (const [name, color] of Object.entries({ heavy: 'red', light: 'blue' })) {
+    const square = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 9 9"><path fill="${color}" d="M0 0h9v9H0z"/></svg>`
+    cloud.show('assistant', file(`${name}.svg`, 'image/svg+xml', square))
+  }
+  const stuck = await device({ path: null })
+  await stuck.page.addInitScript(() => {
+    OffscreenCanvasRenderingContext2D.prototype.getImageData = () => {
+      console.debug('Painting')
+      for (;;);
+    }
+  })
+  await stuck.visit()
+  const stopped = stuck.page.waitForEvent('console', (line) => line.text() === 'Painting')
+  stuck
+    .row('assistant')
+    .click()
+    .catch(() => {})
+  await stopped
+  await stuck.page.close()
+
+  const phone = await stuck.newTab()
+  const picture = (name: string) => phone.page.locator(`#log img[alt="${name}"][src]`)
+  for (const _ of ['next start', 'one after it']) {
+    await phone.open('assistant')
+    await picture('light.svg').waitFor()
+    await chip(phone, 'heavy.svg').waitFor()
+    await phone.reload()
+  }
+  await phone.open('assistant')
+  await chip(phone, 'heavy.svg').click()
+  await picture('heavy.svg').waitFor()
+  await phone.reload()
+  await phone.open('assistant')
+  await picture('heavy.svg').waitFor()
+})
+
 test('a picture that does not show says why, and one that is there can be had; a receipt stands above its reply', async ({
   cloud,
   phone,

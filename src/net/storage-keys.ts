@@ -41,6 +41,7 @@ type DeviceKey =
   | 'ew_crash_rl'
   | 'ew_debug'
   | 'ew_device_id'
+  | 'ew_drawings'
   | 'ew_firstday_done'
   | 'ew_just_signed_in'
   | 'ew_lang'

@@ -14,7 +14,7 @@ import { isSvgSrc, trimSet } from '@/util/misc'
 import { onWipe } from '@/util/wipe'
 import { bubble, scrollBottomIfPinned } from './bubble'
 import { type Child, h } from './dom'
-import { isCheapToDraw } from './drawing'
+import { canDraw } from './drawing'
 
 type Described = Pick<HistEntry, 'kind' | 'url' | 'name' | 'mime'>
 
@@ -132,16 +132,28 @@ function nameUnseen(film: HTMLElement, entry: HistEntry, url: string): void {
   else film.addEventListener('loadedmetadata', look, { once: true })
 }
 
-async function showDrawing(img: HTMLImageElement, entry: HistEntry, url: string): Promise<void> {
+async function showDrawing(img: HTMLImageElement, entry: HistEntry, url: string, again = false): Promise<void> {
   const samePerson = watchIdentity()
   const bytes = await fetchMediaDoc(url)
-  const isCheap = bytes instanceof Blob ? await isCheapToDraw(bytes) : undefined
+  const shows = bytes instanceof Blob && (await canDraw(bytes, again))
   if (!samePerson()) return
-  if (isCheap !== undefined) drawable.set(url, isCheap)
+  if (!(bytes instanceof Blob)) return void img.dispatchEvent(new Event('error'))
+  if (shows !== undefined) drawable.set(url, shows)
   trimSet(drawable, DRAWABLE_MAX)
-  if (isCheap) await showFetched(img, url, bytes)
-  else if (isCheap === false) img.replaceWith(fileChip(entry, url))
-  else img.dispatchEvent(new Event('error'))
+  if (shows) await showFetched(img, url, bytes)
+  else img.replaceWith(shows === false ? fileChip(entry, url) : nameUntilTapped())
+
+  /** Unlike other names, it answers its tap itself. */
+  function nameUntilTapped(): HTMLElement {
+    const chip = fileChip(entry, url)
+    chip.role = 'button'
+    chip.onclick = (tap) => {
+      tap.preventDefault()
+      chip.replaceWith(img)
+      void showDrawing(img, entry, url, true)
+    }
+    return chip
+  }
 }
 
 /** Until its size is known, it shows that it is on its way; in the log it has its room, too. */

@@ -54,7 +54,7 @@ function takeBack(click: Event): void {
 
 /** The link is stopped first and judged afterwards: no failure, and no block that is late, lets a file leave the app. */
 function openFileInApp(click: Event): void {
-  const tapped = closestTo(click, 'a.filechip, img.media, .filerun')
+  const tapped = closestTo(click, 'a.filechip:not([role]), img.media, .filerun')
   if (!tapped) return
   click.preventDefault()
   viewers.use((block) => block.openTapped(tapped))

@@ -3,7 +3,7 @@
 import { dataUrlOf, isPlainMedia } from '@/net/harmless'
 import { mayFail } from '@/util/attempt'
 import { mediaKindOf } from '@/util/upload-rules'
-import { isCheapToDraw } from '../drawing'
+import { canDraw } from '../drawing'
 
 /** Painting a camera's photo stalls the page for a moment and takes 50 MB, each time. Above this a small copy shows. */
 const SHOWN_WHOLE_MAX_BYTES = 1_000_000
@@ -44,9 +44,9 @@ function showOnce(el: HTMLImageElement | HTMLVideoElement, bytes: Blob): void {
   el.src = url
 }
 
-/** As data; one that would hold up the app is none, and goes by its name. */
+/** As data; one that holds up the app is none, and goes by its name. */
 async function drawingOf(file: File): Promise<string | null> {
-  return (await mayFail('preview', async () => ((await isCheapToDraw(file)) ? dataUrlOf(file) : null))) ?? BROKEN
+  return (await mayFail('preview', async () => ((await canDraw(file)) ? dataUrlOf(file) : null))) ?? BROKEN
 }
 
 function thumbnailOf(file: File): Promise<Blob | null> {
