@@ -267,3 +267,33 @@ test('a picture that does not show says why, and one that is there can be had; a
   const [download] = await Promise.all([page.waitForEvent('download'), page.click('.cosmosdoc-open.live')])
   expect(download.suggestedFilename()).toBe('fresh.png')
 })
+
+test('a tall picture at the end of a chat is seen whole, also one of your own that comes late', async ({
+  cloud,
+  device,
+}) => {
+  const phone = await device({ fakeClock: true })
+  const { page } = phone
+  for (let n = 0; n < 20; n++) cloud.say('assistant', `Line ${n}.`)
+  await phone.open('assistant')
+  const pxBelow = (log: Element) => Math.round(log.scrollHeight - log.clientHeight - log.scrollTop)
+  const expectWhole = async (name: string, height: number) => {
+    const shown = page.locator('#log').getByAltText(name)
+    await expect.poll(async () => (await shown.boundingBox())?.height).toBe(height)
+    await expect.poll(() => page.locator('#log').evaluate(pxBelow)).toBe(0)
+  }
+  cloud.show('assistant', picture('theirs', 300, 600))
+  await expectWhole('theirs', 360)
+  await pick(phone, picture('mine.png', 300, 600))
+  await phone.composer.press('Enter')
+  await expectWhole('mine.png', 240)
+
+  const arrive = cloud.faults.http(/^\/relay-files/, { hang: true })
+  await phone.reload()
+  await phone.open('assistant')
+  await page.locator('#log [aria-busy]').last().waitFor()
+  // By now an opened chat no longer goes to its end by itself.
+  await page.clock.fastForward(2000)
+  arrive()
+  await expectWhole('mine.png', 240)
+})

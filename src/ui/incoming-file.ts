@@ -12,7 +12,7 @@ import { entryUrls, type HistEntry } from '@/util/hist-entry'
 import { watchIdentity } from '@/util/identity'
 import { isSvgSrc, trimSet } from '@/util/misc'
 import { onWipe } from '@/util/wipe'
-import { bubble, scrollBottomIfPinned } from './bubble'
+import { bubble, pinInNextFrame } from './bubble'
 import { type Child, h } from './dom'
 import { canDraw } from './drawing'
 
@@ -61,7 +61,7 @@ export function fetchPicturesAgain(): void {
 export function mediaElement({ kind, url, name, mime }: Described): HTMLImageElement | HTMLVideoElement {
   if (kind === 'video') {
     const player = { class: 'media', controls: true, playsinline: true, 'aria-label': name || t('hist.q_video') }
-    return h('video', { ...player, onloadedmetadata: scrollBottomIfPinned })
+    return h('video', { ...player, onloadedmetadata: () => pinInNextFrame(false) })
   }
   return h('img', {
     class: isSvgSrc(url, mime) ? 'media isvg' : 'media',
@@ -71,7 +71,8 @@ export function mediaElement({ kind, url, name, mime }: Described): HTMLImageEle
     draggable: 'false',
     decoding: 'async',
     onload(loaded: Event) {
-      scrollBottomIfPinned()
+      // By then it has its own height, in place of a usual photo's.
+      pinInNextFrame(false)
       standOut(loaded, name || url, mime)
     },
   })
