@@ -728,3 +728,24 @@ test('every kind of entry is shown in words', async ({ cloud, phone }) => {
       'Read files (1)›',
     ])
 })
+
+test('whoever reads the thoughts behind the newest answer is not pulled on by the next message', async ({
+  cloud,
+  phone,
+}) => {
+  const thoughts = Array.from({ length: 60 }, (_, n) => `Thought ${n}.`).join('\n')
+  cloud.say('assistant', { text: 'An answer.', thinking: { text: thoughts } })
+  await phone.open('assistant')
+  const fold = phone.page.getByRole('button', { name: 'Thinking' })
+  await fold.click()
+  const { y } = (await fold.boundingBox()) ?? {}
+  cloud.say('assistant', 'The next message.')
+  await phone.bubble('The next message.').waitFor()
+  await phone.page.locator('#jumpbtm.show', { hasText: '1' }).waitFor()
+  expect((await fold.boundingBox())?.y).toBe(y)
+
+  await fold.click()
+  cloud.say('assistant', 'And one more.')
+  await phone.bubble('And one more.').waitFor()
+  await expect.poll(() => phone.page.locator('#jumpbtm.show').count()).toBe(0)
+})

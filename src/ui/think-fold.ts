@@ -5,7 +5,7 @@ import type { HistEntry } from '@/util/hist-entry'
 import { trimSet } from '@/util/misc'
 import { asText } from '@/util/read'
 import { onWipe } from '@/util/wipe'
-import { appendAboveResidents, scrollBottomIfPinned } from './bubble'
+import { appendAboveResidents, placeScroll, scrollBottomIfPinned } from './bubble'
 import { h, setText } from './dom'
 import { leave, reside } from './log-patch'
 
@@ -84,7 +84,8 @@ function foldAround(id: string, body: HTMLElement): HTMLElement {
   function toggle(click: Event): void {
     click.stopPropagation()
     if (!openIds.delete(id)) openIds.add(id)
-    paint()
+    // Whoever unfolds more than fits is reading now.
+    placeScroll(paint)
   }
 
   function paint(): void {
