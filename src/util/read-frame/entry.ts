@@ -25,6 +25,7 @@ const CODE_REPORT: Fields<CodeHealthReport> = {
   reason: text,
 }
 
+/** A field that the cloud can add to a known message also needs its line in `fill`, in `util/hist-merge`. */
 export const ENTRY: Fields<HistEntry> = {
   seq: number,
   ts: number,
