@@ -588,8 +588,10 @@ test('at a computer one types right after opening a chat, while the call button 
   await expect.poll(() => draft(desktop)).toBe('pasted words')
 })
 
-test('an input method has the very first key, and a space before it still means the microphone', async ({ device }) => {
-  const desktop = await device({ size: 'desktop', input: 'voice', locale: 'ko' })
+test('an accent or an input method has the very first key, and a space before it still means the microphone', async ({
+  device,
+}) => {
+  const desktop = await device({ size: 'desktop', input: 'voice' })
   await desktop.open('agent:atlas')
   await expect.poll(() => desktop.page.evaluate(() => document.activeElement?.id)).toBe('ta')
   await desktop.page.keyboard.press('Space')

@@ -53,5 +53,5 @@ export function focusScreen(): void {
 
 function focusFirst(selectors: string[]): void {
   const stops = selectors.map((selector) => document.querySelector<HTMLElement>(selector))
-  stops.find((stop) => stop?.getClientRects().length)?.focus()
+  stops.find((stop) => stop?.offsetWidth)?.focus()
 }

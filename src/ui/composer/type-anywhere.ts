@@ -9,12 +9,11 @@ import { composerText, focusField } from './field'
 
 /** These choose by letters themselves. */
 const READS_LETTERS = 'select, [role="menu"] *, [role="listbox"] *'
-/** Written with an input method, which takes no key before a field has the focus: the first would stay a Latin letter. */
-const COMPOSED = /^(zh|ja|ko|vi)\b/
 const COMPUTER = '(hover: hover) and (pointer: fine)'
 
 export function typeAnywhere(ta: HTMLElement): void {
-  if (matchMedia(COMPUTER).matches && navigator.languages.some((lang) => COMPOSED.test(lang))) holdReady(ta)
+  // An accent or an input method takes no key before a field has the focus: "ê" would be a plain "e".
+  if (matchMedia(COMPUTER).matches) holdReady(ta)
   // The letter itself, or what is pasted, follows the focus into the field.
   document.addEventListener('keydown', (key) => {
     const focused = document.activeElement
