@@ -42,7 +42,8 @@ const listeners = new Set<() => void>()
 
 /** "here": after the entry that is the last now. With a `thread` it shows only while that one is open. */
 export function reside(el: Element, where: Place | 'here', thread?: ThreadId): void {
-  const place = where === 'here' ? { after: drawnEntries().at(-1) ?? null } : where
+  const here = !thread || isOpenThread(thread) ? { after: drawnEntries().at(-1) ?? null } : 'last'
+  const place = where === 'here' ? here : where
   residents.set(el, { place, thread })
   el.toggleAttribute('data-below', staysBelow(place, drawnEntries()))
 
