@@ -55,3 +55,14 @@ test('one that was painted after all, but held up the app for a minute, leaves i
   const slow = drawing(svg('<circle/>'))
   expect([await canDraw(slow), await canDraw(slow)]).toEqual([true, undefined])
 })
+
+test('a page that is closed while it paints blames nobody', async () => {
+  let left: string | null = null
+  vi.spyOn(OffscreenCanvasRenderingContext2D.prototype, 'getImageData').mockImplementation(() => {
+    dispatchEvent(new Event('pagehide'))
+    left = localStorage.getItem('ew_drawings')
+    return new ImageData(1, 1)
+  })
+  await canDraw(drawing(svg('<line/>')))
+  expect(left).toBe('[]')
+})
