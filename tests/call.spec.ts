@@ -574,6 +574,30 @@ test('a call ends when the page hides, and when consent is withdrawn', async ({ 
   expect([await phone.page.isVisible('#consentgate'), cloud.journal.frames('call_end')]).toEqual([false, []])
 })
 
+test('the offer to go on with a call stands in its own chat, until something else is said', async ({ device }) => {
+  const phone = await caller(device)
+  const { clock } = phone.page
+  await phone.startCall()
+  await setHidden(phone, true)
+  await phone.expectIdle()
+  // It fades by itself, too.
+  const now = Date.now()
+  await clock.setFixedTime(now)
+  await setHidden(phone, false)
+  const offer = 'Back in the call; tap to continue'
+  expect(await phone.status()).toBe(offer)
+  await phone.open('agent:nova')
+  expect(await phone.status()).not.toBe(offer)
+  await phone.open('assistant')
+  expect(await phone.status()).toBe(offer)
+
+  await clock.setFixedTime(now + 1000)
+  await phone.page.click('#vtoggle')
+  await phone.say('Let us write instead.')
+  await phone.bubble('Let us write instead.').waitFor()
+  await expect.poll(phone.status).toBe('')
+})
+
 interface Trouble {
   name: string
   says: string

@@ -11,6 +11,7 @@
  */
 
 import { setStatus } from '@/app/head-status'
+import { isOpenThread } from '@/net/active-brain'
 import { keepAwake } from '@/ui/silencer'
 import { CSW } from './call/deafness'
 import { type CallDeps, deps, setCallDeps } from './call/deps'
@@ -20,7 +21,7 @@ import { listenToSpaceKey } from './call/space-key'
 import { endStartGrace, startVoice } from './call/start'
 import { hangUp, stopForBackground, stopVoice } from './call/stop'
 import { webCall } from './call/web-call'
-import { callUnderWay, running, setBackAt, setWasRunning, wasRunning } from './call-state'
+import { callThread, callUnderWay, running, setBackAt, setWasRunning, wasRunning } from './call-state'
 import './call/call.css'
 
 export { micEnv } from './call/deps'
@@ -67,5 +68,6 @@ export function onPageVisible(): void {
   if (!wasRunning) return
   setWasRunning(false)
   setBackAt(Date.now())
-  setStatus(callStatusText())
+  // In another chat there is no offer, and its own status stays.
+  if (isOpenThread(callThread)) setStatus(callStatusText())
 }

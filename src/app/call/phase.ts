@@ -1,9 +1,11 @@
 /** What the call button and the status line say about the call, from its flags alone. */
 
 import { t } from '@/i18n'
+import { isOpenThread } from '@/net/active-brain'
+import { userSpokeAt } from '@/net/resume'
 import { setAttr, setText } from '@/ui/dom'
 import type { HeadText } from '@/util/head-line'
-import { backAt, running, starting } from '../call-state'
+import { backAt, callThread, pttRecording, running, starting } from '../call-state'
 import { renderHead } from '../head-status'
 import { deps } from './deps'
 import { CALLPTT } from './pickup'
@@ -16,7 +18,8 @@ const BACK_AGAIN_MS = 8000
 export function callStatusText(): HeadText {
   if (running) return lastingStatus() || { key: CALLPTT.statusKey() ?? 'voicecall.incall' }
   if (starting) return { key: 'voicecall.starting' }
-  return Date.now() - backAt < BACK_AGAIN_MS ? { key: 'voicecall.backagain' } : ''
+  const goesOn = isOpenThread(callThread) && userSpokeAt() <= backAt && !pttRecording
+  return goesOn && Date.now() - backAt < BACK_AGAIN_MS ? { key: 'voicecall.backagain' } : ''
 }
 
 /** What the line still says when all else has faded: whoever has forgotten the mute key must not speak in vain. */

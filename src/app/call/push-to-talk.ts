@@ -14,6 +14,7 @@ import { downTo16k, flatten } from '@/util/pcm'
 import { asRecord, asText, messageOf } from '@/util/read'
 import type { ThreadId } from '@/wire/types'
 import { callUnderWay, pttRecording, setPttRecording } from '../call-state'
+import { renderHead } from '../head-status'
 import { complainOfMic, endMicComplaint, getMicStream, refreshMics, stopTracks } from '../mic'
 import { NA } from '../platform'
 import { pushVoiceInput } from '../voice-uplink'
@@ -84,6 +85,7 @@ function setHold(next: Hold | undefined): void {
   hold = next
   const on = next !== undefined
   setPttRecording(on)
+  renderHead()
   deps.orb.classList.toggle('holding', on)
   markStagedRiding(on)
   if (on) showHold()
