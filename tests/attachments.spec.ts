@@ -558,6 +558,10 @@ test('a file that is pasted before its code is here goes along with its words, o
 
 const type = (phone: Device) => phone.say('What are these?')
 const speak = (phone: Device) => phone.call('voice', 'record', 1)
+async function speakInCall(phone: Device): Promise<void> {
+  await phone.call('voice', 'beginSentence')
+  phone.call('voice', 'endSentence').catch(() => {})
+}
 
 async function withdrawConsent(phone: Device): Promise<void> {
   await openSettings(phone)
@@ -585,7 +589,9 @@ test.for([
   },
   { send: speak, end: withdrawConsent, when: 'consent ends here', left: 1 },
   { send: speak, end: clearConversation, when: 'a new topic begins' },
+  { send: speakInCall, end: clearConversation, when: 'a new topic begins in a call' },
   { send: speak, end: deleteSpoken, when: 'the message is deleted' },
+  { send: speakInCall, end: deleteSpoken, when: 'a sentence of a call is deleted' },
 ])('of three files the others stay when $when during the first', async ({ send, end, left = 0 }, { cloud, phone }) => {
   await phone.open('assistant')
   await pick(phone, ...['a.txt', 'b.txt', 'c.txt'].map((name) => file(name, 'text/plain')))

@@ -2,7 +2,7 @@
 
 import { openSettings, signIn, signOut } from './support/account'
 import { type Caller, caller } from './support/call'
-import { pick, picture } from './support/files'
+import { file, pick, picture } from './support/files'
 import { type Cloud, expect, hold, stopClock, test } from './support/journey'
 import { bar, bars } from './support/listener'
 import { level, recordOutput } from './support/output-recorder'
@@ -527,30 +527,6 @@ test('signing out in mid-sentence ends the call, and the next person inherits no
   await phone.page.locator('#talkbar.live').waitFor()
 })
 
-test('what is being held when the page hides is not sent, and not lost either', async ({ device, cloud }) => {
-  cloud.script(() => {})
-  cloud.hear('the whole story')
-  const phone = await caller(device, { storage: { ew_call_pickup: 'ptt' } })
-  const { page, mic } = phone
-  await phone.startCall()
-  await page.hover('#pttbar')
-  await page.mouse.down()
-  await expect.poll(mic.open).toBe(1)
-  await mic.speak()
-  await setHidden(phone, true)
-  await phone.expectIdle()
-  await page.mouse.up()
-  await expect.poll(() => phone.call('voice', 'countOnDisk')).toBe(1)
-  await phone.reload()
-  await phone.open('assistant')
-  await phone.connected()
-  const retry = page.getByRole('button', { name: 'Not sent · tap to resend' })
-  await retry.waitFor()
-  expect(cloud.journal.frames('audio_start')).toEqual([])
-  await retry.click()
-  await phone.bubble('the whole story').waitFor()
-})
-
 test('a call ends when the page hides, and when consent is withdrawn', async ({ device, cloud }) => {
   const { over, end } = hold()
   cloud.script(() => over)
@@ -700,3 +676,108 @@ test.for([
     expect(sent).toEqual(['audio_start', 'audio_start', withPhoto, 'text'])
   },
 )
+
+const press = async ({ page, mic }: Caller) => {
+  await page.hover('#pttbar')
+  await page.mouse.down()
+  await expect.poll(mic.open).toBe(1)
+  await mic.speak()
+}
+
+async function speakWithFile(phone: Caller, cloud: Cloud): Promise<void> {
+  await pick(phone, file('plan.txt', 'text/plain'))
+  cloud.faults.http('/upload', { hang: true })
+  await phone.mic.speak()
+  await phone.page.locator('#avatar.thinking').waitFor()
+}
+
+interface Interruption {
+  when: string
+  held?: boolean
+  files?: object[]
+  /** What is said, up to the moment in which the page hides. */
+  say(phone: Caller, cloud: Cloud): Promise<unknown>
+}
+
+test.for<Interruption>([
+  { when: 'while a sentence is spoken', say: beginTalking },
+  {
+    when: 'while the file of a sentence is uploaded',
+    files: [{ name: 'plan.txt' }],
+    say: speakWithFile,
+  },
+  { when: 'while the key is held', held: true, say: press },
+  {
+    when: 'as the key was let go without a line',
+    held: true,
+    async say(phone, cloud) {
+      cloud.faults.refuse(Number.POSITIVE_INFINITY)
+      cloud.faults.drop()
+      await phone.page.locator('#condot:not(.connected)').waitFor({ state: 'attached' })
+      await press(phone)
+      // Three seconds later it would wait for the line by itself.
+      await phone.page.evaluate(() => {
+        addEventListener('pointerup', () => {
+          Object.defineProperty(document, 'hidden', { value: true, configurable: true })
+          document.dispatchEvent(new Event('visibilitychange'))
+        })
+      })
+      await phone.page.mouse.up()
+    },
+  },
+])(
+  'what is said in a call that ends $when stays, and leaves at a tap',
+  async ({ held, files, say }, { device, cloud }) => {
+    cloud.script(() => {})
+    cloud.hear('the whole story')
+    const phone = await caller(device, { storage: { ew_call_pickup: held ? 'ptt' : 'live' } })
+    const { page } = phone
+    await phone.startCall()
+    await say(phone, cloud)
+    await setHidden(phone, true)
+    await phone.expectIdle()
+    await page.mouse.up()
+    const retry = page.getByRole('button', { name: 'Not sent · tap to resend' })
+    await retry.waitFor()
+    await expect.poll(() => phone.call('voice', 'countOnDisk')).toBe(1)
+    await setHidden(phone, false)
+    cloud.faults.reset()
+    await phone.connected()
+    expect(cloud.journal.frames('audio_end')).toEqual([])
+    await retry.click()
+    await phone.bubble('the whole story').waitFor()
+    expect(cloud.journal.frames('audio_start').at(-1)?.files).toEqual(files && [expect.objectContaining(files[0])])
+  },
+)
+
+test('a phone call takes the finger off the key, and not the words', async ({ device, cloud }) => {
+  cloud.script(() => {})
+  cloud.hear('the whole story')
+  const phone = await caller(device, { storage: { ew_call_pickup: 'ptt' } })
+  await phone.startCall()
+  const protocol = await phone.context.newCDPSession(phone.page)
+  const { x = 0, y = 0 } = (await phone.page.locator('#pttbar').boundingBox()) ?? {}
+  await protocol.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x: x + 20, y: y + 20 }] })
+  await expect.poll(phone.mic.open).toBe(1)
+  await phone.mic.speak()
+  await protocol.send('Input.dispatchTouchEvent', { type: 'touchCancel', touchPoints: [] })
+  const retry = phone.page.getByRole('button', { name: 'Not sent · tap to resend' })
+  await retry.waitFor()
+  expect([await phone.status(), cloud.journal.frames('audio_start')]).toEqual(['In call · mic on only while held', []])
+  await retry.click()
+  await phone.bubble('the whole story').waitFor()
+})
+
+test('a hang-up drops what waits for its file, and that returns to the tray', async ({ device, cloud }) => {
+  const phone = await caller(device)
+  await phone.startCall()
+  const brokenOff = phone.page.waitForEvent('requestfailed', (request) => request.url().includes('/upload?'))
+  await speakWithFile(phone, cloud)
+  await phone.button.click()
+  await brokenOff
+  expect([await phone.page.locator('#log .bubble').count(), await phone.page.locator('.attachcell').count()]).toEqual([
+    0, 1,
+  ])
+  await phone.expectIdle()
+  expect([await phone.call('voice', 'countOnDisk'), cloud.journal.frames('audio_start')]).toEqual([0, []])
+})

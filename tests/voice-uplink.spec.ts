@@ -301,16 +301,6 @@ test('a call goes on over a cut line, and the sentence that was cut can be sent 
   expect(spokenIn(cloud, 'assistant')[1]?.[1]).toBeGreaterThan(2.4)
 })
 
-test('who asks in a call and looks away at once is answered', async ({ cloud, phone }) => {
-  answerNothing(cloud)
-  cloud.hear('Will it rain?')
-  await phone.open('assistant')
-  await phone.call('voice', 'beginSentence')
-  await phone.call('voice', 'lookAway')
-  expect(await phone.call('voice', 'endSentence')).toBe(true)
-  await expect.poll(phone.bubbles).toEqual(['Will it rain?'])
-})
-
 test('two sentences with a short pause become one message, which plays both', async ({ cloud, phone }) => {
   answerNothing(cloud)
   cloud.hear('Call Ada', 'at noon')

@@ -29,7 +29,6 @@ function listen() {
       return {
         frame: ([n = -1]) => upload.frames.push(n),
         cancel: () => Object.assign(upload, { end: 'cancelled' }),
-        outliveCall: () => Object.assign(upload, { outlives: true }),
         async finish({ length }) {
           upload.end = length / FRAME_SAMPLES
           return world.delivered
@@ -126,17 +125,6 @@ test('a cancelled utterance leaves nothing for the next one', () => {
   expect(uploads.map(({ end }) => end)).toEqual(['cancelled'])
   hear([1, HOT])
   expect(uploads[1]?.frames).toEqual(range(13, 24))
-})
-
-test.each([
-  { pause: 13, end: { end: 'cancelled' } },
-  { pause: 14, end: { end: 29, outlives: true } },
-])('a sentence that was over for $pause frames as its call ended: $end', ({ pause, end }) => {
-  const { hear, uploads, stream } = listen()
-  hear([15, HOT], [pause, QUIET])
-  stream.letGo()
-  stream.cancel()
-  expect(uploads).toEqual([{ group: 'g1', frames: range(0, 14 + pause), ...end }])
 })
 
 test('a failed upload is shown, but not over the next sentence', async () => {

@@ -17,8 +17,6 @@ interface Upload {
   frame(frame: Float32Array, speechAt?: number): void
   /** True when all of it went out. */
   finish(audio: Float32Array): Promise<boolean>
-  /** It goes out even if its call ends first. */
-  outliveCall(): void
   cancel(): void
 }
 
@@ -39,8 +37,6 @@ export interface VadStreamDeps {
 
 /** What is kept of the time before a sound, so that no word loses its beginning. */
 const PRE_ROLL_FRAMES = 8
-/** Nearly half a second: hardly anybody pauses for so long between two words. */
-const SAID_FRAMES = 14
 
 export function callVadStream(deps: VadStreamDeps) {
   const { group } = deps
@@ -87,18 +83,11 @@ export function callVadStream(deps: VadStreamDeps) {
     if (!delivered && !upload && deps.allowed()) deps.failed()
   }
 
-  /** What follows is said to somebody else, even without a pause. */
+  /** What was said so far is a message of its own, even without a pause. */
   function divide(): void {
     if (upload) void finish(upload)
     else if (quietFrames > 0) clear()
     deps.closeGroup(group.reset())
-  }
-
-  /** Somebody asks and looks away: the call ends before the silence after their words is long enough. */
-  function letGo(): void {
-    if (!upload || quietFrames < SAID_FRAMES) return
-    upload.outliveCall()
-    divide()
   }
 
   function finish(finished: Upload): Promise<boolean> {
@@ -124,5 +113,5 @@ export function callVadStream(deps: VadStreamDeps) {
   }
 
   const streaming = () => upload !== undefined
-  return { streaming, onFrameProcessed, onSpeechStart, onVADMisfire: cancel, onSpeechEnd, cancel, divide, letGo }
+  return { streaming, onFrameProcessed, onSpeechStart, onVADMisfire: cancel, onSpeechEnd, cancel, divide }
 }

@@ -51,7 +51,7 @@ export async function restartCall(): Promise<boolean> {
 }
 
 export function followThread(): void {
-  webCall?.followThread()
+  webCall?.endSentence()
 }
 
 export function onPageHidden(): void {

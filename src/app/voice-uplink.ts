@@ -16,7 +16,7 @@ import { SAW } from './voice-uplink/watch'
 
 export { failPendingVoiceByErrorFrame, onNoInput, onTranscript } from './voice-uplink/answers'
 export { pendingUserVoice, voiceRetrySize } from './voice-uplink/messages'
-export { keepVoiceInput, pushVoiceInput } from './voice-uplink/recorded'
+export { endCallVoices, keepVoiceInput, pushVoiceInput } from './voice-uplink/recorded'
 export { beginContinuousVoice, type ContinuousVoice, closeContinuousGroup } from './voice-uplink/streamed'
 export { judgeOldLineVoices, noteVoiceAckFrame, settleOldLineVoices } from './voice-uplink/watch'
 

@@ -129,12 +129,13 @@ export function createCallPickup(deps: PickupDeps) {
 
   /** The message's id, "native" or "queued"; the empty text when nothing went out. */
   async function release(): Promise<string> {
-    if (!held) return ''
+    // Behind a closed gate the call ends, and what was held stays as at any other end.
+    if (!held || (!native && deps.blocked())) return ''
     const samples = flatten(held)
     endHold()
     if (native) return takeShellAnswer(await tellShell())
     refreshStatus()
-    const notice = deps.blocked() ? undefined : acceptHeld(samples)
+    const notice = acceptHeld(samples)
     if (!notice) return ''
     // Without a line it only waits to be sent, and its bubble says so.
     if (connAccepted()) deps.showPhase('thinking')
@@ -152,11 +153,12 @@ export function createCallPickup(deps: PickupDeps) {
     return true
   }
 
-  /** The page goes in mid-hold, as for a phone call. Nobody has let go of the key, and the words must not be lost. */
+  /** The hold ends by itself, as for a phone call. Nobody has let go of the key, and the words must not be lost. */
   function setAside(): void {
     const samples = flatten(held ?? [])
-    if (!dropHold() || native || judgeSegment(samples).refusal) return
-    deps.keep(samples, addressee)
+    if (!dropHold()) return
+    refreshStatus()
+    if (!native && !judgeSegment(samples).refusal) deps.keep(samples, addressee)
   }
 
   /** Hold-to-talk has words of its own for the call's status. */
@@ -217,7 +219,7 @@ export function createCallPickup(deps: PickupDeps) {
       deps.syncNative()
       return
     }
-    if (inCall()) drawControls ??= createControls(deps.composeEl, { toggle, press, release, cancel })
+    if (inCall()) drawControls ??= createControls(deps.composeEl, { toggle, press, release, cancel, setAside })
     drawControls?.({ inCall: inCall(), mode, holding: holding() })
   }
 

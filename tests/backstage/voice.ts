@@ -1,6 +1,5 @@
 /** Voice messages without a microphone, so that a journey can hold the page's clock and the order of things. */
 
-import { bumpVoiceStartGeneration, voiceStartGeneration } from '@/app/call-state'
 import { beginContinuousVoice, type ContinuousVoice, closeContinuousGroup, pushVoiceInput } from '@/app/voice-uplink'
 import { getRecording } from '@/net/outbox/recordings'
 import { asList, asRecord, asText, parseJson } from '@/util/read'
@@ -25,14 +24,8 @@ export function recordSilence(): void {
 /** As when a call hears a sentence begin; its first second is spoken. */
 export function beginSentence(hz = pitchHz): void {
   pitchHz = hz
-  upload = beginContinuousVoice(voiceStartGeneration, group.stamp())
+  upload = beginContinuousVoice(group.stamp())
   upload.frame(hum(1))
-}
-
-/** The call ends although nobody has hung up, behind a sentence that was over. */
-export function lookAway(): void {
-  upload?.outliveCall()
-  bumpVoiceStartGeneration()
 }
 
 /** The pause that ends the turn. */

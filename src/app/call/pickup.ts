@@ -5,7 +5,7 @@ import { wsSend } from '@/net/ws'
 import { type CallPickup, createCallPickup } from '@/ui/call-ptt'
 import { hasStaged, markStagedRiding } from '@/ui/staged'
 import { FRAME } from '@/wire/frames'
-import { nativeCallRunning, running, setCallThread, voiceStartGeneration } from '../call-state'
+import { nativeCallRunning, running, setCallThread } from '../call-state'
 import { setStatus, showPhase, showThreadStatus } from '../head-status'
 import { giveUserTheFloor, interruptsReply, stopPlayback } from '../playback'
 import { trayStayedHint } from '../voice-ride'
@@ -21,7 +21,7 @@ export function initPickup(): void {
     composeEl: deps.composeEl,
     alive: () => running || nativeCallRunning,
     setMic: (on) => webCall?.setMic(on),
-    send: (samples, thread) => pushVoiceInput(samples, thread, voiceStartGeneration),
+    send: (samples, thread) => pushVoiceInput(samples, thread, true),
     keep: keepVoiceInput,
     blocked: stopIfBlocked,
     interrupt: interruptForHold,

@@ -5,7 +5,6 @@ import { rest } from '@/ui/audio-context'
 import { recOff } from '@/ui/rec-indicator'
 import { releaseWake } from '@/ui/silencer'
 import { attempt } from '@/util/attempt'
-import { hangUpCall } from '@/util/call-hangup'
 import { FRAME } from '@/wire/frames'
 import { blockIfNoConsent, blockIfNotLoggedIn } from '../account'
 import {
@@ -22,6 +21,7 @@ import { showThreadStatus } from '../head-status'
 import { refreshMics } from '../mic'
 import { NA } from '../platform'
 import { SPK } from '../playback'
+import { endCallVoices } from '../voice-uplink'
 import { armCallSilenceWatch } from './deafness'
 import { deps } from './deps'
 import { updateOrb } from './phase'
@@ -29,16 +29,18 @@ import { CALLPTT } from './pickup'
 import { endPushToTalk } from './push-to-talk'
 import { closeWebCall, webCall } from './web-call'
 
-/** The user's own wish, unlike all other stops. */
+/** The user's own wish, unlike all other stops. What has no answer yet is dropped, also by the cloud. */
 export function hangUp(): Promise<boolean> {
-  return hangUpCall({ nativeOwned: isNative(), sendCallEnd: () => wsSend({ type: FRAME.CALL_END }), stop: stopVoice })
+  // The shell's runtime says goodbye on its own connection.
+  if (!isNative()) wsSend({ type: FRAME.CALL_END })
+  return stopVoice(false, true)
 }
 
 /** False when the shell did not confirm the stop: its call then still counts as running. */
-export async function stopVoice(keepOffline = false): Promise<boolean> {
+export async function stopVoice(keepOffline = false, hungUp = false): Promise<boolean> {
   const native = isNative()
   const heldMic = running && !native
-  stopListening()
+  stopListening(hungUp)
 
   const stopped = !native || (await deps.NVC.stop(keepOffline))
   setRunning(!stopped)
@@ -77,8 +79,6 @@ export function releaseMic(keepOffline = false): Promise<boolean> {
 /** A hidden page loses its microphone and its line, unless a shell keeps them. */
 export function stopForBackground(): void {
   if (!running || nativeCallRunning || deps.CALLKA.held()) return
-  webCall?.letGo()
-  CALLPTT.setAside()
   void stopVoice()
   setWasRunning(true)
 }
@@ -94,8 +94,13 @@ function isNative(): boolean {
   return nativeCallRunning || deps.NVC.owns()
 }
 
-function stopListening(): void {
+function stopListening(hungUp = false): void {
   bumpVoiceStartGeneration()
+  if (!hungUp) {
+    webCall?.endSentence()
+    CALLPTT.setAside()
+  }
+  endCallVoices(hungUp)
   CALLPTT.callEnded()
   attempt('call', closeWebCall)
   setStarting(false)

@@ -33,10 +33,8 @@ export interface WebCall {
   setMic(on: boolean): void
   /** Hold-to-talk takes over. An upload left open would keep every later message waiting. */
   leaveContinuous(): void
-  /** What was said so far stays with the thread that was open, and what follows belongs to the next. */
-  followThread(): void
-  /** Before the call ends by itself: a sentence that is over still goes. */
-  letGo(): void
+  /** What was said so far is a message of its own: another thread was opened, or the call ends. */
+  endSentence(): void
 }
 
 /** The first call asks for permission, and the person may have to read. */
@@ -50,7 +48,7 @@ let close: (() => void) | undefined
 export function openWebCall(generation: number): WebCall {
   const current = () => running && generation === voiceStartGeneration
   const group = createTurnGroup(() => newClientMessageId().replace('c_', 'g_'))
-  const capture = captureInto(group, generation, () => current() && !CALLPTT.isPtt())
+  const capture = captureInto(group, () => current() && !CALLPTT.isPtt())
   const probe = createDeafProbe()
   let closed = false
   let muted = false
@@ -111,7 +109,7 @@ export function openWebCall(generation: number): WebCall {
     recOff()
   }
 
-  function followThread(): void {
+  function endSentence(): void {
     const speaking = capture.streaming()
     capture.divide()
     if (!speaking) return
@@ -132,8 +130,7 @@ export function openWebCall(generation: number): WebCall {
     isMuted: () => muted,
     setMic,
     leaveContinuous,
-    followThread,
-    letGo: capture.letGo,
+    endSentence,
   }
   return webCall
 }
@@ -151,7 +148,7 @@ function loseMic(error: unknown): void {
   complainOfMic(t(key, vars), ms)
 }
 
-function captureInto(group: TurnGroup, generation: number, allowed: () => boolean) {
+function captureInto(group: TurnGroup, allowed: () => boolean) {
   return callVadStream({
     group,
     allowed,
@@ -160,7 +157,7 @@ function captureInto(group: TurnGroup, generation: number, allowed: () => boolea
     interrupt: interruptLiveSpeech,
     begin(groupId) {
       setCallThread(uplinkBrain())
-      return beginContinuousVoice(generation, groupId)
+      return beginContinuousVoice(groupId)
     },
     listening() {
       recOn()

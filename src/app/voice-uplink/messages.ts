@@ -42,6 +42,8 @@ export interface VoiceMessage extends Facts {
   sound?: AudioBuffer
   durSec?: number
   attempts: number
+  /** It was said in the call that goes on, and is not out yet. False: it has been left to a tap. */
+  inCall?: boolean
   /** The latest attempt that went out whole, for as long as nobody has answered it. */
   sent?: SentVoice
   /** Shows the red mark, with the tap that sends it again. */
@@ -102,7 +104,7 @@ export function holdInOutbox(message: VoiceMessage): void {
   const bytes = isOurs(message) && !outboxHas(cmid) && bytesOf(message)
   if (!bytes) return
   outboxAdd({ cmid, kind: 'voice', brain, quote, ts: sentAt, pcm: new Int16Array(bytes), h: face })
-  if (ride) outboxTakeFiles(cmid, ride.files)
+  void ride?.ready.then(() => outboxTakeFiles(cmid, ride.files))
   outboxHold(cmid)
 }
 
@@ -128,6 +130,11 @@ export function commitRide(message: VoiceMessage): void {
 /** False once it was claimed, dropped, or wiped with its person. */
 export function isOurs(message: VoiceMessage): boolean {
   return messages.get(message.cmid) === message
+}
+
+/** Whether it still leaves by itself. */
+export function isWanted(message: VoiceMessage): boolean {
+  return isOurs(message) && message.inCall !== false
 }
 
 /** The cloud has it. The bubble stays for whoever makes an entry of it. */

@@ -11,17 +11,14 @@ import {
   outboxHasWaiting,
   outboxHold,
   outboxRegister,
-  outboxSent,
-  outboxTakeFiles,
   outboxUnsent,
 } from '@/net/outbox'
 import { getBufferedAmount, getReadyState, getTransportOwner, sendBinary, wsSend } from '@/net/ws'
-import { isStaleCallSegment } from '@/util/call-hangup'
 import { pcm16ToF32 } from '@/util/pcm'
 import { FRAME } from '@/wire/frames'
 import type { ThreadId } from '@/wire/types'
 import { blockIfNoConsent, blockIfNotLoggedIn } from '../account'
-import { nativeCallRunning, voiceStartGeneration } from '../call-state'
+import { nativeCallRunning } from '../call-state'
 import { blockIfSessionResetPending } from '../text-send'
 import { resumeVoiceRide } from '../voice-ride'
 import { deps, healTransportForVoice, type SendResult, sayHangUpFirst, voiceChain, voiceChainBusy } from './line'
@@ -32,6 +29,7 @@ import {
   factsOfNow,
   holdInOutbox,
   isOurs,
+  isWanted,
   keepSound,
   messages,
   pendingUserVoice,
@@ -44,26 +42,23 @@ import { failVoiceSend, settleVoiceByHist, watchVoice } from './watch'
 
 /**
  * Gives the message's id once it is out, else the empty text; its bubble tells the rest. `brain` is the thread that was
- * open when the words began. Those of a call name its generation, and are not sent after it has ended.
+ * open when the words began. What is said in a call leaves by itself only while that lasts.
  */
-export async function pushVoiceInput(
-  audio: Float32Array,
-  brain = uplinkBrain(),
-  callGeneration?: number,
-): Promise<string> {
+export async function pushVoiceInput(audio: Float32Array, brain = uplinkBrain(), inCall?: boolean): Promise<string> {
   if (blockIfSessionResetPending(brain)) return ''
   if (getTransportOwner() !== 'web' && nativeCallRunning) {
     sayHangUpFirst()
     return ''
   }
   const message = drawVoice(factsOfNow(brain), retryVoiceSend)
+  message.inCall = inCall
   keepSound(message, audio)
   holdInOutbox(message)
   // Its files hold up what is typed behind it, and nobody else.
   await message.ride?.ready
   // So must the words while they wait for the socket.
-  if (getTransportOwner() === 'web' && !connAccepted()) outboxUnsent(message.cmid)
-  return (await voiceChain(() => sendFirstTime(message, callGeneration))) ? message.cmid : ''
+  if (isWanted(message) && getTransportOwner() === 'web' && !connAccepted()) outboxUnsent(message.cmid)
+  return (await voiceChain(() => sendFirstTime(message))) ? message.cmid : ''
 }
 
 /** Nobody has sent these words yet. They stand there as what was not sent, and leave at a tap. */
@@ -71,6 +66,16 @@ export function keepVoiceInput(audio: Float32Array, brain: ThreadId): void {
   const message = drawVoice({ cmid: newClientMessageId(), brain, sentAt: Date.now() }, retryVoiceSend)
   keepSound(message, audio)
   failVoiceSend(message)
+}
+
+/** No sound leaves once its call is over. What was said waits for a tap, unless the user has hung up. */
+export function endCallVoices(hungUp: boolean): void {
+  for (const message of [...messages.values()].filter(({ inCall }) => inCall)) {
+    if (hungUp) {
+      outboxDrop(message.cmid)
+      removeVoice(message)
+    } else leaveToTap(message)
+  }
 }
 
 /** The tap on the red mark. */
@@ -122,20 +127,12 @@ export function registerVoiceOutbox(): void {
   })
 }
 
-async function sendFirstTime(message: VoiceMessage, callGeneration?: number): Promise<boolean> {
+async function sendFirstTime(message: VoiceMessage): Promise<boolean> {
   const { cmid, ride } = message
-  if (ride) outboxTakeFiles(cmid, ride.files)
-  if (ride?.stale && isOurs(message)) {
-    outboxHold(cmid)
-    failVoiceSend(message)
-    return false
-  }
-  const line = isOurs(message) && (await healTransportForVoice())
-  if (!line || !isOurs(message) || (line !== 'in_call' && isStaleCallSegment(callGeneration, voiceStartGeneration))) {
-    outboxDrop(cmid)
-    removeVoice(message)
-    return false
-  }
+  if (ride?.stale && isWanted(message)) leaveToTap(message)
+  const line = isWanted(message) && (await healTransportForVoice())
+  if (!line || !isWanted(message)) return false
+  message.inCall = undefined
   if (line === 'in_call') {
     sayHangUpFirst()
     failVoiceSend(message)
@@ -159,7 +156,6 @@ function deliverVoiceInput(message: VoiceMessage): boolean {
 
   const result = sendVoiceInput(message, bytes)
   if (result.r3) {
-    outboxSent(cmid)
     watchVoice(message, result)
     return true
   }
@@ -180,6 +176,12 @@ function sendVoiceInput(message: VoiceMessage, bytes: ArrayBuffer): SendResult {
   const r2 = r1 && sendBinary(bytes)
   const r3 = r2 && wsSend({ type: FRAME.AUDIO_END, clientMessageId: message.cmid })
   return { r1, r2, r3, bufBefore, bufAfter: getBufferedAmount(), bytes: bytes.byteLength }
+}
+
+function leaveToTap(message: VoiceMessage): void {
+  message.inCall = false
+  outboxHold(message.cmid)
+  failVoiceSend(message)
 }
 
 function parkVoice(message: VoiceMessage): void {

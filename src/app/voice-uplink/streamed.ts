@@ -3,17 +3,24 @@
 import { reportClientError } from '@/net/client-error'
 import { connAccepted, thisConn } from '@/net/conn-epoch'
 import { sendBinary, wsSend } from '@/net/ws'
-import { isStaleCallSegment } from '@/util/call-hangup'
 import { type CallStream, createCallStream } from '@/util/call-stream'
 import { watchIdentity } from '@/util/identity'
 import { messageOf } from '@/util/read'
 import type { ClosedGroup } from '@/util/speech-onset'
 import { noteGroupBrain, sendGroupEnd } from '@/util/voice-group-end'
 import { FRAME } from '@/wire/frames'
-import { voiceStartGeneration } from '../call-state'
 import { blockIfSessionResetPending } from '../text-send'
 import { deps, giveWayToOutbox, healTransportForVoice, type SendResult, voiceChain } from './line'
-import { drawVoice, factsOfNow, isOurs, keepSound, pendingUserVoice, removeVoice, startFrameOf } from './messages'
+import {
+  drawVoice,
+  factsOfNow,
+  holdInOutbox,
+  isWanted,
+  keepSound,
+  pendingUserVoice,
+  removeVoice,
+  startFrameOf,
+} from './messages'
 import { retryVoiceSend } from './recorded'
 import { failVoiceSend, watchVoice } from './watch'
 
@@ -23,28 +30,24 @@ const GROUP_PATIENCE_MS = 30_000
 export interface ContinuousVoice extends Pick<CallStream, 'frame' | 'cancel'> {
   /** `audio` is the segment as it is kept for playing and for a retry. True when the message went out whole. */
   finish(audio: Float32Array): Promise<boolean>
-  outliveCall(): void
 }
 
-export function beginContinuousVoice(callGeneration: number, utteranceGroupId: string): ContinuousVoice {
+export function beginContinuousVoice(utteranceGroupId: string): ContinuousVoice {
   const message = drawVoice(factsOfNow(), retryVoiceSend)
   const { cmid, brain, ride, sentAt } = message
   const result: SendResult = { r1: false, r2: false, r3: false }
   /** The connection that it began on. The cloud cannot join two halves from two. */
   let connection: object | undefined
-  let outlivesCall = false
 
-  const isStale = () => !outlivesCall && isStaleCallSegment(callGeneration, voiceStartGeneration)
-  const isWanted = () => isOurs(message) && !ride?.stale && !isStale()
   const stream = createCallStream({
     queue: voiceChain,
     async ready() {
       await ride?.ready
-      if (!isWanted() || (await healTransportForVoice()) !== 'ok' || !deps.mayLeave()) return
+      if (ride?.stale || !isWanted(message) || (await healTransportForVoice()) !== 'ok' || !deps.mayLeave()) return
       await giveWayToOutbox(sentAt)
       connection = thisConn()
     },
-    current: () => connection === thisConn() && isWanted() && !blockIfSessionResetPending(brain),
+    current: () => connection === thisConn() && isWanted(message) && !blockIfSessionResetPending(brain),
     start() {
       result.r1 = wsSend({ ...startFrameOf(message, sentAt), utteranceGroupId, utteranceGroupEnd: true })
       if (result.r1) noteGroupBrain(utteranceGroupId, brain)
@@ -56,23 +59,24 @@ export function beginContinuousVoice(callGeneration: number, utteranceGroupId: s
     error: (error) => reportClientError('voice_stream_error', { message: messageOf(error), cmid }),
   })
   message.attempts = 1
+  message.inCall = true
   pendingUserVoice.add(message)
 
   return {
     frame: stream.frame,
-    outliveCall() {
-      outlivesCall = true
-    },
     cancel() {
       stream.cancel()
       removeVoice(message)
     },
     async finish(audio) {
       keepSound(message, audio)
+      // While it waits for its files it can be taken back, and outlives the page.
+      if (ride) holdInOutbox(message)
       const sent = await stream.finish()
-      if (sent && isOurs(message)) watchVoice(message, result)
-      else if (isWanted()) failVoiceSend(message, 'voice_send_fail', result)
-      else if (isOurs(message)) removeVoice(message)
+      if (!isWanted(message)) return sent
+      message.inCall = undefined
+      if (sent) watchVoice(message, result)
+      else failVoiceSend(message, ride?.stale ? undefined : 'voice_send_fail', result)
       return sent
     },
   }

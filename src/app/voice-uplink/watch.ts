@@ -1,6 +1,7 @@
 /** The wait for a sign that a voice message arrived, and the verdict when none comes. */
 
 import { connEpoch, thisConn } from '@/net/conn-epoch'
+import { outboxSent } from '@/net/outbox'
 import { askBehind, getTransportOwner, probeAlive } from '@/net/ws'
 import type { HistEntry } from '@/util/hist-entry'
 import { landedVoices } from '@/util/landed-voices'
@@ -32,6 +33,7 @@ export const SAW = createSendAckWatch()
 /** All three parts went out. */
 export function watchVoice(message: VoiceMessage, result: SendResult): void {
   message.sent?.callOff?.()
+  outboxSent(message.cmid)
   const sent: SentVoice = { at: Date.now(), epoch: connEpoch, result, arrived: false }
   message.sent = sent
   commitRide(message)

@@ -11,6 +11,7 @@ interface Actions {
   press(): unknown
   release(): unknown
   cancel(): unknown
+  setAside(): unknown
 }
 
 /** A finger this far above the bar has changed its mind. */
@@ -43,7 +44,7 @@ export function createControls(composeEl: HTMLElement, actions: Actions) {
   }
 }
 
-function createHoldBar({ press, release, cancel }: Actions): HTMLElement {
+function createHoldBar({ press, release, cancel, setAside }: Actions): HTMLElement {
   const bar = h('button', { type: 'button', id: 'pttbar', class: 'pttbar', 'data-icon': 'mic' }, icon('mic'))
   /** The finger that holds it; a second one neither sends nor cancels. */
   let finger = { id: Number.NaN, cancelAbove: 0 }
@@ -58,7 +59,7 @@ function createHoldBar({ press, release, cancel }: Actions): HTMLElement {
     if (clientY < finger.cancelAbove) letGo(pointerId, cancel)
   }
   bar.onpointerup = ({ pointerId }) => letGo(pointerId, release)
-  bar.onpointercancel = ({ pointerId }) => letGo(pointerId, cancel)
+  bar.onpointercancel = ({ pointerId }) => letGo(pointerId, setAside)
   // A screen reader's click comes without a finger or a key: one begins, the next sends.
   bar.onclick = ({ detail }) => detail === 0 && (press() || release())
   // A long press is the point of it, and asks for no menu.
