@@ -26,7 +26,7 @@ interface Window {
   createMobileOta?: typeof import('./ota/bundles').createMobileOta
   __uvraNativeSurfaceLive?: boolean
   /** Ends the page's own care of the text field. `sent` is what stood in it when Enter was pressed last. */
-  takeFirstWords?: () => { sent: string; thread: string }
+  takeFirstWords?: (appTab: string) => { sent: string; thread: string }
   /** The line to the service that the page opened before the app was here, and what has come over it. */
   firstLine?: { address: string; instance: string; socket: WebSocket; events: Event[] }
   /** Only in newer engines. */

@@ -1,6 +1,6 @@
 /** The first load: what it asks the network for, and what the page offers while its script is still on its way. */
 
-import { type Device, expect, hold, test, textOf } from './support/journey'
+import { crash, type Device, expect, hold, test, textOf } from './support/journey'
 import { running, untilLater } from './support/releases'
 
 const APP_SCRIPT = /\/assets\/app-.*\.js$/
@@ -77,6 +77,33 @@ test('what is written on after Enter, before the app is here, waits for another'
   await phone.connected()
   expect([cloud.texts('assistant'), await phone.composer.inputValue()]).toEqual([[], 'Book a table for two'])
 })
+
+test.for([
+  ['a draft', 'is there again'],
+  ['a line', 'is sent once'],
+] as const)(
+  '%s that the app has only just taken over %s, should the page end then',
+  async ([what], { device, cloud, expectedErrors }) => {
+    expectedErrors.push(/^The tab crashed$/)
+    const phone = await device({ path: null, input: 'voice' })
+    // So the app does not get to what other tabs have left.
+    await phone.page.addInitScript(() => {
+      navigator.locks.query = () => new Promise(() => {})
+    })
+    const held = await startWithoutApp(phone)
+    await phone.page.click('#vtoggle')
+    await phone.composer.fill('Book a table')
+    if (what === 'a line') await phone.composer.press('Enter')
+    held.end()
+    await phone.connected()
+    if (what === 'a line') await cloud.until('text')
+    await crash(phone)
+
+    const next = await phone.newTab('/')
+    await next.connected()
+    await expect.poll(() => next.composer.inputValue()).toBe(what === 'a line' ? '' : 'Book a table')
+  },
+)
 
 test('a page that ends before the app is here leaves its words as a draft, to a reload and to a new tab', async ({
   device,

@@ -38,7 +38,7 @@ function openField(person: string): void {
   const sendKey = byId('send')
   const { thread, hint } = placeOf(person) ?? { thread: lastPick() }
   // By this beginning the tab's next page finds it, should the app never come.
-  const tab = lastWords().tab + TAB_ID
+  let tab = lastWords().tab + TAB_ID
   let sent = ''
 
   document.documentElement.dataset.early = ''
@@ -61,10 +61,13 @@ function openField(person: string): void {
   joinTabs(tab)
   navigator.serviceWorker?.addEventListener('message', followNotification)
 
-  window.takeFirstWords = () => {
+  window.takeFirstWords = (appTab) => {
     field.onkeydown = field.oninput = sendKey.onclick = null
     navigator.serviceWorker?.removeEventListener('message', followNotification)
     shelve(tab)
+    // The app keeps them itself once it has started.
+    tab = appTab
+    keepDraft()
     // In another tab somebody else has signed in meanwhile.
     if (whoIsHere() !== person) field.value = ''
     return { sent, thread }

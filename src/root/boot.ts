@@ -16,6 +16,7 @@ import { getBackend, saveBackend } from '@/net/backend'
 import { reportClientError } from '@/net/client-error'
 import { outboxShow } from '@/net/outbox'
 import { local } from '@/net/storage'
+import { TAB_ID } from '@/net/tabs'
 import { composerText, takeFromLastPage } from '@/ui/composer'
 import { takeQuotesFromLastPage } from '@/ui/hist-tools'
 import { onGuardedFailure } from '@/util/attempt'
@@ -48,7 +49,7 @@ export function markStarting(): void {
 }
 
 export async function boot(): Promise<void> {
-  const first = window.takeFirstWords?.()
+  const first = window.takeFirstWords?.(TAB_ID)
   // From here on the watchdog in the page's head counts us as started.
   window.ewAppVer = APPVER
   local.set('ew_last_appver', APPVER)

@@ -16,7 +16,7 @@ import type { ThreadId } from '@/wire/types'
 import { showTextField } from '../compose-mode'
 import { chatHidden } from '../tabnav'
 import { composerText, focusField, setComposerText } from './field'
-import { forgetWords, type KeptWords, keepWords, lastWords, takeKept } from './kept'
+import { forgetWords, type KeptWords, keepWords, lastWords, shelve, takeKept } from './kept'
 
 export interface QueuedLine {
   cmid: string
@@ -215,7 +215,7 @@ export function keepForNextPage(): void {
   }
   add(activeBrain, typed)
   const isEmpty = edits.length === 0 && !Object.values(drafts).some(Boolean)
-  if (isEmpty && !isTaken) return
+  if (isEmpty && !isTaken) return void shelve(TAB_ID)
   keepWords(TAB_ID, { person: tokenIdentity(backendToken()), drafts, edits }, isEmpty)
 }
 
