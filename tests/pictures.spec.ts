@@ -223,6 +223,14 @@ test('a drawing that stopped the app goes by its name from the next start on, un
   await picture('heavy.svg').waitFor()
 })
 
+test('a drawing that arrives in several tabs at once shows in each', async ({ cloud, desktop }) => {
+  const tabs = [desktop, await desktop.newTab('/'), await desktop.newTab('/')]
+  for (const tab of tabs) await tab.open('assistant')
+  const square = '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 9 9"><path d="M0 0h9v9H0z"/></svg>'
+  cloud.show('assistant', file('square.svg', 'image/svg+xml', square))
+  for (const { page } of tabs) await page.locator('#log img[alt="square.svg"][src]').waitFor()
+})
+
 test('a picture that does not show says why, and one that is there can be had; a receipt stands above its reply', async ({
   cloud,
   phone,

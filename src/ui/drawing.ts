@@ -17,14 +17,13 @@ const TRIAL_PX = 1000
 /** One that ends after so long has stopped the app, too. */
 const STOPPED_MS = 10_000
 
-/** One at a time, so that none is blamed for another. */
-let lastTrial: Promise<unknown> = Promise.resolve()
-
-/** Undefined for one that stopped the app before: it is tried `again` when somebody asks for it. */
+/**
+ * Undefined for one that stopped the app before: it is tried `again` when somebody asks for it. All tabs try one at a
+ * time, so that none is blamed for another, nor while another tab tries it.
+ */
 export function canDraw(drawing: Blob, again = false): Promise<boolean | undefined> {
-  const trial = lastTrial.then(() => mayFail('drawing', () => tryOut(drawing, again)))
-  lastTrial = trial
-  return trial
+  const trial = () => mayFail('drawing', () => tryOut(drawing, again))
+  return navigator.locks?.request('uvra-drawing', trial).catch(trial) ?? trial()
 }
 
 async function tryOut(drawing: Blob, again: boolean): Promise<boolean | undefined> {
