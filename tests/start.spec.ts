@@ -64,7 +64,9 @@ test('what is written before the app is here stays in the field, and goes out on
 })
 
 test('what is written on after Enter, before the app is here, waits for another', async ({ device, cloud }) => {
-  const phone = await device({ path: null, input: 'voice' })
+  const phone = await device()
+  await phone.open('assistant')
+  await phone.composer.fill('For tonight')
   const held = await startWithoutApp(phone)
   await phone.page.click('#vtoggle')
   await phone.say('Book a table')
@@ -75,7 +77,11 @@ test('what is written on after Enter, before the app is here, waits for another'
   expect(await other.composer.inputValue()).toBe('')
   held.end()
   await phone.connected()
-  expect([cloud.texts('assistant'), await phone.composer.inputValue()]).toEqual([[], 'Book a table for two'])
+  await expect.poll(() => phone.composer.inputValue()).toContain('For tonight')
+  expect([cloud.texts('assistant'), await phone.composer.inputValue()]).toEqual([
+    [],
+    'For tonight\nBook a table for two',
+  ])
 })
 
 test.for([

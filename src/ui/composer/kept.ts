@@ -43,8 +43,8 @@ export function takeKept(own: LastWords, living: string[]): KeptWords[] {
   const found: KeptWords[] = own.tab ? [] : [own]
   changeShelf((shelf) => {
     for (const [tab, kept] of Object.entries(shelf)) {
-      // The name of a page whose app never came begins with that of the page before it.
-      if (living.includes(tab) || !tab.startsWith(own.tab)) continue
+      // The name of a page whose app has not come begins with that of the page before it.
+      if (living.some((name) => name.startsWith(tab)) || !tab.startsWith(own.tab)) continue
       found.push(readKept(kept))
       delete shelf[tab]
     }
