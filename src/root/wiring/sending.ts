@@ -70,6 +70,8 @@ export function wireSending(): void {
 }
 
 function flushStaged(words: string, thread: ThreadId, cmid: string): Promise<boolean> {
+  // They go with these words, and not with the next.
+  awaitingTray = undefined
   return new Promise((answer) => {
     attach.use((block) => answer(block.flushStaged(words, thread, cmid)), wherever)
     attach.load().catch(() => answer(false))

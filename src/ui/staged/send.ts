@@ -2,7 +2,7 @@
 
 import { t } from '@/i18n'
 import { connAccepted } from '@/net/conn-epoch'
-import { outboxAdd, outboxEntry, outboxHasWaiting, outboxRelease, outboxTrack } from '@/net/outbox'
+import { outboxAdd, outboxEntry, outboxHas, outboxHasWaiting, outboxRelease, outboxTrack } from '@/net/outbox'
 import { abortUploads, type SentFile, type UploadedFile, uploadStagedItems } from '@/net/upload'
 import { deviceTz, getReadyState, getTransportOwner, wsSendConfirmed } from '@/net/ws'
 import { isAgentThread } from '@/util/brain-id'
@@ -139,11 +139,17 @@ async function uploadAndSend(batch: Batch, view: AttachBubbleView): Promise<bool
   const { cmid, thread, files, caption, entries, upload } = batch
   const identity = tray.identityGeneration
   const live = () => identity === tray.identityGeneration
-  const isWanted = () => live() && !batch.stopped
+  // Another tab may have taken it back with its whole thread.
+  const isWanted = () => live() && !batch.stopped && outboxHas(cmid)
   // The bubble, the upload and the entries are a task each: in one, several photos would hold up a slow phone.
   await nextTask()
   if (!isWanted()) return false
-  const { uploaded, failed, authFailed } = await uploadStagedItems(files, upload, view.setPct)
+  const { uploaded, failed, authFailed } = await uploadStagedItems(
+    files,
+    upload,
+    view.setPct,
+    () => isWanted() || upload.abort(),
+  )
   await nextTask()
   if (!isWanted()) return false
   hideToast()
