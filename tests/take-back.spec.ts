@@ -255,3 +255,22 @@ test.for([
     expect(sentLines(cloud)).toEqual(['hello', 'keep it'])
   },
 )
+
+test('nor does a recording that is older than a day, and was told to leave', async ({ cloud, device }) => {
+  const phone = await device({ fakeClock: true })
+  const comeBack = await loseLine(cloud, phone)
+  await phone.call('voice', 'record', 1)
+  const spoken = phone.page.locator('.bubble.me:has(.voice)')
+  await spoken.getByText('Waiting to send').waitFor()
+  await phone.page.clock.fastForward(25 * 60 * MINUTE_MS)
+  await spoken.getByText(RETRY).click()
+  await spoken.getByText('Waiting to send').waitFor()
+  await spoken.click({ delay: 600, position: { x: 8, y: 8 } })
+  await phone.page.getByRole('menuitem', { name: 'Delete' }).click()
+  await phone.page.getByRole('alertdialog').waitFor()
+  await reconnect(comeBack, phone)
+  await phone.page.clock.runFor(1000)
+  await answer(phone, 'Delete')
+  await spoken.waitFor({ state: 'detached' })
+  expect(cloud.journal.frames('audio_start')).toEqual([])
+})

@@ -2,6 +2,7 @@
 
 import { signIn, signOut, tracesOf } from './support/account'
 import { caller } from './support/call'
+import { pick, picture } from './support/files'
 import { type Cloud, type Device, expect, test } from './support/journey'
 import { watchNotices } from './support/listener'
 
@@ -431,7 +432,7 @@ test('words that wait for their files go with their person, not to the next', as
   expect(await cloud.until('bytes')).toMatchObject({ length: 64_000 })
 })
 
-test.for(['asleep', 'open', 'closed'])(
+test.for(['asleep', 'open', 'closed', 'closed until the line is back'])(
   'typed or spoken, what waits for a day in a page that is %s stays there in red, and a tap sends it',
   async (state, { cloud, device }) => {
     const phone = await device({ fakeClock: true })
@@ -448,9 +449,11 @@ test.for(['asleep', 'open', 'closed'])(
     await expect.poll(() => phone.call('voice', 'countOnDisk')).toBe(1)
 
     if (state === 'open') await phone.page.clock.fastForward(5.5 * 60_000)
-    if (state === 'closed') await phone.visit('about:blank')
+    const isClosed = state.startsWith('closed')
+    if (isClosed) await phone.visit('about:blank')
     await phone.page.clock.fastForward(25 * 60 * 60_000)
-    if (state === 'closed') {
+    if (state === 'closed until the line is back') comeBack()
+    if (isClosed) {
       await phone.visit()
       await phone.open('assistant')
     }
@@ -468,3 +471,28 @@ test.for(['asleep', 'open', 'closed'])(
     await expect.poll(phone.bubbles).toEqual(['typed', 'spoken'])
   },
 )
+
+test('what waits behind files that are called off without a line is tried once, and goes with the next', async ({
+  cloud,
+  phone,
+}) => {
+  const bugs: string[] = []
+  phone.page.on('console', (message) => message.text().startsWith('[outbox]') && bugs.push(message.text()))
+  answerNothing(cloud)
+  cloud.hear('spoken')
+  await phone.open('assistant')
+  await pick(phone, picture('a.png'))
+  cloud.faults.http('/upload', { hang: true, times: 1 })
+  await phone.say('typed')
+  await phone.bubble('typed').getByRole('progressbar').waitFor()
+  await pick(phone, picture('b.png'))
+  await record(phone, 1)
+  await marked(phone, 'Waiting to send').waitFor()
+  await phone.setOffline(true)
+  await phone.bubble('typed').getByRole('button', { name: 'Cancel' }).click()
+  await phone.bubble('typed').waitFor({ state: 'detached' })
+  await phone.setOffline(false)
+  expect(await cloud.until('audio_start')).toMatchObject({ files: [{ name: 'b.png' }] })
+  await expect.poll(phone.bubbles).toEqual(['', 'spoken'])
+  expect(bugs).toEqual([])
+})

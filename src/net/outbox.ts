@@ -86,10 +86,12 @@ export function outboxTakeFiles(cmid: string, files: readonly SentFile[]): void 
   box.save()
 }
 
-/** What follows in this thread waits, until the operation that this gives is called. */
-export function outboxHoldUp(thread: ThreadId, ts?: number): () => void {
-  const { cmid } = outboxAdd({ cmid: newClientMessageId(), kind: 'file', brain: thread, ts, uploading: true })
+/** What follows `ts` in this thread waits, until the operation that this gives is called for the first time. */
+export function outboxHoldUp(thread: ThreadId, ts: number): () => void {
+  const place = { cmid: newClientMessageId(), kind: 'file', brain: thread, ts, again: Date.now() } as const
+  const { cmid } = outboxAdd({ ...place, uploading: true })
   return () => {
+    if (!outboxHas(cmid)) return
     outboxDrop(cmid)
     outboxRelease()
   }
@@ -312,6 +314,7 @@ function followOtherTabs(): void {
 function inherit(tabId: string): void {
   box.follow()
   const left = box.inherit(tabId)
+  giveUpExpired()
   show(left)
   startChecking()
   if (lineNow().mayRelease) resendUnjudged(left)
@@ -364,7 +367,14 @@ function check(): void {
 function giveUpExpired(): void {
   const expired = inOrder().filter((entry) => isExpired(entry) && (entry.kind !== 'voice' || entry.state !== 'held'))
   if (expired.length === 0) return
-  for (const entry of expired) entry.kind === 'voice' ? askForTap(entry) : box.remove(entry)
+  for (const entry of expired) {
+    if (entry.kind !== 'voice') box.remove(entry)
+    else {
+      askForTap(entry)
+      // Also before the code is here that shows it.
+      entry.state = 'held'
+    }
+  }
   box.save()
   deps.onGivenUp()
 }

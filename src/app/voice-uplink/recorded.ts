@@ -186,9 +186,10 @@ function leaveToTap(message: VoiceMessage): void {
 
 function parkVoice(message: VoiceMessage): void {
   endDoubt(message)
-  message.ride?.settle(false)
   message.face.setSendState('waiting')
+  // Before its files let go of what was typed behind it.
   outboxUnsent(message.cmid)
+  message.ride?.settle(false)
 }
 
 function restoreParkedVoice(entry: OutboxEntry, pcm: Int16Array): object {

@@ -17,9 +17,9 @@ export function outboxWithdraw(thread: ThreadId): void {
 /** The person is being asked whether to take a message back. Until the answer it stays, and what follows waits. */
 export function outboxQuestion(name: string) {
   const entry = outboxEntry(name)
+  const goOn = entry ? outboxHoldUp(entry.brain, entry.ts - 1) : () => {}
   // The tab that saw to it must not send it meanwhile.
   if (entry?.state === 'unsent') outboxUnsent(name)
-  const goOn = entry ? outboxHoldUp(entry.brain, entry.ts - 1) : () => {}
   return {
     /** An earlier line took it, or another tab's, and nobody has said whether it arrived. */
     mayHaveLeft: [entry, ...ofOtherTabs()].some((held) => held?.cmid === name && held.tries > 0),
