@@ -620,7 +620,7 @@ test('files whose thread another tab clears meanwhile stay, and so do their word
   await other.open('assistant')
   await other.connected()
   await clearConversation(other)
-  await expect.poll(other.toast).toBe('New topic started')
+  await expect.poll(other.toast).toBe('New topic started. The previous chat was cleared.')
   arrive()
   await expect.poll(() => tray(phone)).toEqual(['a.txt', 'b.txt'])
   expect([requests(cloud, /^\/upload$/).length, cloud.journal.frames('user_file')]).toEqual([1, []])
