@@ -151,35 +151,36 @@ test('a verify screen that was left open lets nobody in after the sign-out', asy
   expect(await old.page.isVisible('#f_email')).toBe(true)
 })
 
-test('a line follows its photo, however long that takes, and whatever tab is opened meanwhile', async ({
-  cloud,
-  device,
-}) => {
-  const phone = await device({ fakeClock: true })
-  cloud.script(() => {})
-  await phone.open('assistant')
-  await phone.say('hello')
-  await cloud.until('input_ack')
-  await pick(phone, picture('large.png'))
-  const arrive = cloud.faults.http('/upload', { hang: true })
-  await phone.say('What is this?')
-  await phone.bubble('What is this?').getByRole('progressbar').waitFor()
-  await phone.say('In one word')
-  await phone.bubble('In one word').getByText('Waiting to send').waitFor()
+test.for(['typed', 'spoken'])(
+  'a line follows its photo with %s words once, however long that takes, and whatever tab is opened meanwhile',
+  async (how, { cloud, device }) => {
+    const phone = await device({ fakeClock: true })
+    cloud.script(() => {})
+    await phone.open('assistant')
+    await phone.say('hello')
+    await cloud.until('input_ack')
+    await pick(phone, picture('large.png'))
+    const arrive = cloud.faults.http('/upload', { hang: true })
+    await (how === 'typed' ? phone.say('What is this?') : phone.call('voice', 'record', 1))
+    await phone.page.locator('#log').getByRole('progressbar').waitFor()
+    for (const line of ['In one word', 'In English']) await phone.say(line)
+    await phone.bubble('In English').getByText('Waiting to send').waitFor()
 
-  const other = await phone.newTab()
-  await other.open('assistant')
-  await other.connected()
-  // By now a tab sends what one that is frozen has left.
-  await phone.page.clock.runFor(30_000)
-  arrive()
-  await cloud.until('text', ({ text }) => text === 'In one word')
-  const sent = cloud.journal.of('up').flatMap(({ frame: { type, text, caption } }) => {
-    return type === 'text' || type === 'user_file' ? (text ?? caption) : []
-  })
-  expect(sent).toEqual(['hello', 'What is this?', 'In one word'])
-  for (const tab of [phone, other]) await expect.poll(() => tab.page.locator('.sendwait').count()).toBe(0)
-})
+    const other = await phone.newTab()
+    await other.open('assistant')
+    await other.connected()
+    // By now a tab sends what one that is frozen has left.
+    await phone.page.clock.runFor(30_000)
+    arrive()
+    await cloud.until('text', ({ text }) => text === 'In English')
+    for (const tab of [phone, other]) await expect.poll(() => tab.page.locator('.sendwait').count()).toBe(0)
+    await phone.page.clock.runFor(5000)
+    const sent = cloud.journal.of('up').flatMap(({ frame: { type, text } }) => {
+      return type === 'text' ? text : type === 'user_file' || type === 'audio_start' ? 'photo' : []
+    })
+    expect(sent).toEqual(['hello', 'photo', 'In one word', 'In English'])
+  },
+)
 
 test('what a frozen tab has left is sent by the other, and once', async ({ cloud, device }) => {
   const phone = await device({ fakeClock: true })

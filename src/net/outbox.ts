@@ -33,6 +33,7 @@ const CHECK_MS = 30_000
 const SNAPSHOT_WAIT_MS = 20_000
 /** The end of that wait. A page that was frozen meanwhile has this long to read what came. */
 const READING_MS = 2000
+const SETTLING_MS = 1000
 
 let deps: OutboxDeps = { mayLeave: () => true, onGivenUp() {} }
 let loaded = false
@@ -44,7 +45,8 @@ export function initOutbox(given: OutboxDeps): void {
     if (key === TAKEN_BACK_KEY) box.withdraw(takenBack())
     else if (key === OUTBOX_KEY) followOtherTabs()
     else return
-    outboxRelease()
+    // The tab that wrote is awake, and what it has may be leaving at this moment.
+    setTimeout(outboxRelease, SETTLING_MS)
   })
 }
 
