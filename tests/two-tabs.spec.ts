@@ -2,7 +2,7 @@
 
 import { lastCode, PASSWORD, signedInAs, signIn, signOut, submitCode } from './support/account'
 import { file, pick, picture } from './support/files'
-import { expect, test } from './support/journey'
+import { expect, stopClock, test } from './support/journey'
 
 const ME = 'me@uvra.test'
 
@@ -181,6 +181,35 @@ test.for(['typed', 'spoken'])(
     expect(sent).toEqual(['hello', 'photo', 'In one word', 'In English'])
   },
 )
+
+test('what stands behind a photo in one tab holds up neither a call nor another chat in the next', async ({
+  cloud,
+  device,
+}) => {
+  const phone = await device({ fakeClock: true })
+  cloud.script(() => {})
+  await phone.open('assistant')
+  await phone.say('hello')
+  await cloud.until('input_ack')
+  await pick(phone, picture('large.png'))
+  cloud.faults.http('/upload', { hang: true })
+  await phone.say('What is this?')
+  await phone.say('In one word')
+  await phone.bubble('In one word').getByText('Waiting to send').waitFor()
+
+  const other = await phone.newTab()
+  await other.open('assistant')
+  await other.connected()
+  // What waits for a time-out now waits for ever.
+  await stopClock(other)
+  await other.call('voice', 'beginSentence')
+  await cloud.until('audio_start')
+  await other.call('voice', 'endSentence')
+  await other.open('agent:nova')
+  await other.say('elsewhere')
+  await cloud.until('text', ({ text }) => text === 'elsewhere')
+  expect(cloud.texts('assistant')).not.toContain('In one word')
+})
 
 test('what a frozen tab has left is sent by the other, and once', async ({ cloud, device }) => {
   const phone = await device({ fakeClock: true })

@@ -41,6 +41,12 @@ test.each<[what: string, entries: Partial<OutboxEntry>[], line: Partial<Line>, e
   ['but not for ever', [outBefore, line], { dedupe: false, ask: yes, waitedOut: true }, 'rests goes'],
   ["nobody else's words leave", [line, line], { isSendable: ({ ts }) => ts > 0 }, 'rests goes'],
   ['another tab sends its own, and comes first', [theirs, line], {}, 'waits waits'],
+  [
+    "what stands behind that tab's upload holds up no other thread",
+    [theirs, line, elsewhere],
+    { isInHand: yes },
+    'busy busy goes',
+  ],
   ['that tab may be frozen', [theirs, line], { waitedOut: true }, 'goes goes'],
   ['or have something in hand', [theirs, line], { waitedOut: true, isInHand: yes }, 'rests goes'],
   ['its files are never sent from here', [{ ...theirs, kind: 'file' }, line], { waitedOut: true }, 'rests goes'],

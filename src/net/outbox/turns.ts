@@ -46,7 +46,10 @@ function turnOf(entry: OutboxEntry, line: Line): Turn {
   const { state } = entry
   if (entry.uploading) return 'busy'
   if (state === 'held' || entry.unreadable) return 'rests'
-  if (isLeftToOthers(entry, line)) return line.waitedOut || line.ask(entry, 'landed') ? 'rests' : 'waits'
+  if (isLeftToOthers(entry, line)) {
+    if (line.waitedOut || line.ask(entry, 'landed')) return 'rests'
+    return line.isInHand(entry) ? 'busy' : 'waits'
+  }
   if (state === 'unsent') return !line.mayRelease ? 'waits' : line.isSendable(entry) ? 'goes' : 'rests'
   if (entry.sentOn === line.conn) return 'rests'
   // An earlier line took it. Later ones wait even if it would not be resent: the acknowledgement of one of them can make
