@@ -90,8 +90,7 @@ export function outboxTakeFiles(cmid: string, files: readonly SentFile[]): void 
 
 /** What follows `ts` in this thread waits, until the operation that this gives is called for the first time. */
 export function outboxHoldUp(thread: ThreadId, ts: number): () => void {
-  const place = { cmid: newClientMessageId(), kind: 'file', brain: thread, ts, again: Date.now() } as const
-  const { cmid } = outboxAdd({ ...place, uploading: true })
+  const { cmid } = outboxAdd({ cmid: newClientMessageId(), kind: 'file', brain: thread, ts, uploading: true })
   return () => {
     if (!outboxHas(cmid)) return
     outboxDrop(cmid)
@@ -367,7 +366,8 @@ function check(): void {
 
 /** What was written stands in the history and can be sent from there. A recording stays here, and asks for a tap. */
 function giveUpExpired(): void {
-  const expired = inOrder().filter((entry) => isExpired(entry) && (entry.kind !== 'voice' || entry.state !== 'held'))
+  const isKept = ({ kind, state, uploading }: OutboxEntry) => uploading || (kind === 'voice' && state === 'held')
+  const expired = inOrder().filter((entry) => isExpired(entry) && !isKept(entry))
   if (expired.length === 0) return
   for (const entry of expired) {
     if (entry.kind !== 'voice') box.remove(entry)

@@ -58,10 +58,7 @@ export interface OutboxEntry extends StoredEntry {
 
 export type NewInput = Pick<OutboxEntry, 'cmid' | 'kind'> &
   Partial<
-    Pick<
-      OutboxEntry,
-      'brain' | 'payload' | 'quote' | 'ts' | 'again' | 'pcm' | 'h' | 'groupId' | 'files' | 'url' | 'uploading'
-    >
+    Pick<OutboxEntry, 'brain' | 'payload' | 'quote' | 'ts' | 'pcm' | 'h' | 'groupId' | 'files' | 'url' | 'uploading'>
   >
 
 /** A typed line as the local history remembers it. */
