@@ -211,6 +211,23 @@ test('what stands behind a photo in one tab holds up neither a call nor another 
   expect(cloud.texts('assistant')).not.toContain('In one word')
 })
 
+test('a photo whose spoken words another tab sends at a tap returns to its tray', async ({ cloud, phone }) => {
+  cloud.script(() => {})
+  cloud.hear('What is this?')
+  await phone.open('assistant')
+  await pick(phone, picture('a.png'))
+  cloud.faults.http('/upload', { hang: true })
+  await phone.call('voice', 'record', 1)
+  await phone.page.locator('#log').getByRole('progressbar').waitFor()
+  await expect.poll(() => phone.call('voice', 'countOnDisk')).toBe(1)
+  const other = await phone.newTab()
+  await other.open('assistant')
+  await other.page.getByRole('button', { name: 'Not sent · tap to resend' }).click()
+  await phone.page.locator('.attachcell').waitFor()
+  await expect.poll(phone.bubbles).toEqual(['What is this?'])
+  expect(cloud.journal.frames('audio_start')).toHaveLength(1)
+})
+
 test('what a frozen tab has left is sent by the other, and once', async ({ cloud, device }) => {
   const phone = await device({ fakeClock: true })
   cloud.script(() => {})

@@ -115,6 +115,8 @@ export function beginVoiceRide(spokenTo: ThreadId, spokenAt?: number): VoiceRide
 
   function settle(ok: boolean): void {
     goOn()
+    // Another tab has sent the words, and could not take them along.
+    if (ok && !ride.fields) restoreAll()
     if (dead) return
     view?.b.classList.toggle('ridefail', !ok)
     if (!ok || ride.committed) return
