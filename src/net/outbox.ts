@@ -366,16 +366,13 @@ function check(): void {
 
 /** What was written stands in the history and can be sent from there. A recording stays here, and asks for a tap. */
 function giveUpExpired(): void {
-  const isKept = ({ kind, state, uploading }: OutboxEntry) => uploading || (kind === 'voice' && state === 'held')
-  const expired = inOrder().filter((entry) => isExpired(entry) && !isKept(entry))
+  const mayStay = ({ kind, state, uploading }: OutboxEntry) => uploading || (kind === 'voice' && state === 'held')
+  const expired = inOrder().filter((entry) => isExpired(entry) && !mayStay(entry))
   if (expired.length === 0) return
   for (const entry of expired) {
-    if (entry.kind !== 'voice') box.remove(entry)
-    else {
-      askForTap(entry)
-      // Also before the code is here that shows it.
-      entry.state = 'held'
-    }
+    entry.kind === 'voice' ? askForTap(entry) : box.remove(entry)
+    // Also before the code is here that shows it.
+    entry.state = 'held'
   }
   box.save()
   deps.onGivenUp()

@@ -95,7 +95,8 @@ export function readShelf(): { owner: string; entries: StoredEntry[] } {
 
 function isLasting(entry: StoredEntry): boolean {
   const { cmid, kind, payload } = entry
-  return cmid !== '' && (kind === 'voice' || ((Boolean(payload) || kind === 'file') && !isExpired(entry)))
+  const isWhole = cmid !== '' && (kind !== 'text' || payload !== null)
+  return isWhole && (kind === 'voice' || !isExpired(entry))
 }
 
 function readEntry(value: unknown): StoredEntry {

@@ -2,7 +2,8 @@
 
 import { t } from '@/i18n'
 import { connAccepted } from '@/net/conn-epoch'
-import { outboxAdd, outboxEntry, outboxHas, outboxHasWaiting, outboxRelease, outboxTrack } from '@/net/outbox'
+import { outboxAdd, outboxEntry, outboxHasWaiting, outboxRelease, outboxTrack } from '@/net/outbox'
+import { takenBack } from '@/net/outbox/shelf'
 import { abortUploads, type SentFile, type UploadedFile, uploadStagedItems } from '@/net/upload'
 import { deviceTz, getReadyState, getTransportOwner, wsSendConfirmed } from '@/net/ws'
 import { isAgentThread } from '@/util/brain-id'
@@ -140,7 +141,7 @@ async function uploadAndSend(batch: Batch, view: AttachBubbleView): Promise<bool
   const identity = tray.identityGeneration
   const live = () => identity === tray.identityGeneration
   // Another tab may have taken it back with its whole thread.
-  const isWanted = () => live() && !batch.stopped && outboxHas(cmid)
+  const isWanted = () => live() && !batch.stopped && !takenBack().has(cmid)
   // The bubble, the upload and the entries are a task each: in one, several photos would hold up a slow phone.
   await nextTask()
   if (!isWanted()) return false
