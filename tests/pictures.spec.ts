@@ -187,10 +187,11 @@ test('a drawing that stopped the app goes by its name from the next start on, un
   cloud,
   device,
 }) => {
-  for (const [name, color] of Object.entries({ heavy: 'red', light: 'blue' })) {
+  const show = (name: string, color: string) => {
     const square = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 9 9"><path fill="${color}" d="M0 0h9v9H0z"/></svg>`
-    cloud.show('assistant', file(`${name}.svg`, 'image/svg+xml', square))
+    cloud.show('assistant', file(name, 'image/svg+xml', square))
   }
+  show('heavy.svg', 'red')
   const stuck = await device({ path: null })
   await stuck.page.addInitScript(() => {
     OffscreenCanvasRenderingContext2D.prototype.getImageData = () => {
@@ -206,6 +207,7 @@ test('a drawing that stopped the app goes by its name from the next start on, un
     .catch(() => {})
   await stopped
   await stuck.page.close()
+  show('light.svg', 'blue')
 
   const phone = await stuck.newTab()
   const picture = (name: string) => phone.page.locator(`#log img[alt="${name}"][src]`)

@@ -66,3 +66,14 @@ test('a page that is closed while it paints blames nobody', async () => {
   await canDraw(drawing(svg('<line/>')))
   expect(left).toBe('[]')
 })
+
+test('a tab that stands still keeps no drawing waiting in the others', async () => {
+  let end = () => {}
+  void navigator.locks.request('uvra-drawing', () => new Promise<void>((go) => (end = go)))
+  const patience = new AbortController()
+  vi.spyOn(AbortSignal, 'timeout').mockReturnValue(patience.signal)
+  const shows = canDraw(drawing(svg('<line/>')))
+  patience.abort()
+  expect(await shows).toBe(true)
+  end()
+})

@@ -23,7 +23,9 @@ const STOPPED_MS = 10_000
  */
 export function canDraw(drawing: Blob, again = false): Promise<boolean | undefined> {
   const trial = () => mayFail('drawing', () => tryOut(drawing, again))
-  return navigator.locks?.request('uvra-drawing', trial).catch(trial) ?? trial()
+  // Not for a tab that stands still.
+  const signal = AbortSignal.timeout(STOPPED_MS)
+  return navigator.locks?.request('uvra-drawing', { signal }, trial).catch(trial) ?? trial()
 }
 
 async function tryOut(drawing: Blob, again: boolean): Promise<boolean | undefined> {
