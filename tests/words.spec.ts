@@ -136,6 +136,23 @@ test('a dropped line leaves an open edit alone', async ({ cloud, phone }) => {
   await expect.poll(() => cloud.texts('assistant')).toContain('re: alpha improved')
 })
 
+test("another device's turn leaves an open edit alone", async ({ cloud, device }) => {
+  const phone = await device()
+  const desktop = await device({ size: 'desktop', fakeClock: true })
+  await busyThread(cloud, desktop)
+  await phone.open('assistant')
+  await phone.say('wait')
+  await cloud.until('turn_queued')
+  await queue(desktop, 'alpha')
+  await press(desktop, 'alpha', 'Edit')
+  await cloud.skip(NEXT_TURN_MS)
+  await expect.poll(() => desktop.bubble('Working.').count()).toBe(2)
+  await desktop.page.clock.runFor(2000)
+  expect([await draft(desktop), await fateOf(desktop, 'alpha')]).toEqual(['alpha', ['Editing']])
+  await desktop.say('alpha improved')
+  await expect.poll(() => fateOf(desktop, 'alpha improved')).toEqual(['Edited', expect.stringContaining('Queued')])
+})
+
 test('nothing leaves that nobody sees: a file brings the hidden draft into view', async ({ cloud, device }) => {
   const phone = await device({ input: 'voice' })
   await phone.open('assistant')

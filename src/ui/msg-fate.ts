@@ -108,10 +108,13 @@ export function createMsgFate(deps: MsgFateDeps) {
     for (const entry of linesOf(thread)) entry.started = 0
   }
 
-  /** The thread has come to rest: nothing waits any more. Uncertain lines stay, for a receipt that may still come. */
+  /**
+   * The thread has come to rest: nothing waits any more. Uncertain lines stay, for a receipt that may still come, and
+   * so does one that is being edited: another device's turn may run, of which this one hears nothing.
+   */
   function settle(thread: ThreadId): void {
     delete waitedAtDrop[thread]
-    const over = linesOf(thread).filter(({ state }) => state !== 'uncertain')
+    const over = linesOf(thread).filter((entry) => entry.state !== 'uncertain' && !isBeingEdited(entry))
     const riders = over.filter(({ state, lead }) => state === 'read' && lead?.state === 'started')
     const together = new Set(riders.flatMap((rider) => [rider, rider.lead]))
     for (const entry of over.reverse()) {

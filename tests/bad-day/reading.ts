@@ -111,7 +111,7 @@ export async function watchRedMarks({ context }: Device, onMarked: (text: string
  */
 export async function watchRedVoices({ context }: Device, onRed: (cmid: string) => void): Promise<void> {
   await context.exposeFunction('onRedVoice', onRed)
-  await context.addInitScript((everyMs) => {
+  await context.addInitScript(() => {
     if (location.protocol === 'about:') return
     const tell = (cmid: unknown) => Reflect.get(window, 'onRedVoice')(cmid)
     let report = window.ewCrashReport
@@ -124,7 +124,8 @@ export async function watchRedVoices({ context }: Device, onRed: (cmid: string) 
         report = given
       },
     })
-    setInterval(look, everyMs)
+    // At once: the person may leave the thread again in the next moment.
+    new MutationObserver(look).observe(document, { childList: true, subtree: true })
 
     function look(): void {
       const marks = document.querySelectorAll('#log .vbubble.vsendfail').length
@@ -135,7 +136,7 @@ export async function watchRedVoices({ context }: Device, onRed: (cmid: string) 
       )
       if (left.length === marks) for (const { cmid } of left) tell(cmid)
     }
-  }, MARK_LOOK_MS)
+  })
 }
 
 /** Tells of each press of the pointer on a question's key. A key of the keyboard that lands there is no tap. */
