@@ -68,6 +68,7 @@ export default defineConfig({
         rolldownOptions: {
           input: pages.map((page) => join(src, page)),
           checks: { bundlerTimings: false },
+          optimization: { inlineConst: { mode: 'all' } },
           // What the first screen needs comes as one file, and so does all that the later blocks and rooms share.
           output: {
             codeSplitting: {

@@ -2,7 +2,8 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { getBackend, onBackendChange } from '@/net/backend'
 import { bumpIdentityGeneration } from '@/util/identity'
 import { openLine, socketAfter, sockets, tokenOf, useFakeLine } from '../../tests/support/fake-line'
-import { applyBackendMode, chooseBackend, initOnboard, showOnboarding } from './onboard'
+import { applyBackendMode, initOnboard, showOnboarding } from './onboard'
+import { chooseBackend } from './onboard/choice'
 
 const OWN_KEY = { mode: 'byo', provider: 'p', model: 'm' }
 

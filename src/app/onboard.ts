@@ -1,9 +1,8 @@
-/** What follows from the choice of backend: the switch itself, the page's mode classes, and the pairing sheet's door. */
+/** What follows from the choice of backend: the page's mode classes, and the pairing sheet's door. */
 
-import { type BackendConfig, backendLabel, getBackend, inCloud, saveBackend } from '@/net/backend'
+import { backendLabel, getBackend, saveBackend } from '@/net/backend'
 import { forceReconnect, getReadyState } from '@/net/ws'
 import { withRoom } from '@/ui/lazy'
-import { watchIdentity } from '@/util/identity'
 import { onWipe } from '@/util/wipe'
 import { activeBrain } from './thread'
 
@@ -17,7 +16,7 @@ interface OnboardDeps {
   assistantDepthKnown(): boolean
 }
 
-let deps: OnboardDeps
+export let deps: OnboardDeps
 let closeSheet = () => {}
 
 export function initOnboard(given: OnboardDeps): void {
@@ -50,34 +49,5 @@ export function showOnboarding(): void {
 }
 
 onWipe('sheets', () => closeSheet())
-
-/** Switches between the service's models and an own key. False when nothing was saved; then no key may be sent. */
-export async function chooseBackend(choice: BackendConfig): Promise<boolean> {
-  if (isCurrent(choice) && getReadyState() === WebSocket.OPEN) {
-    closeSheet()
-    return true
-  }
-  const samePerson = watchIdentity()
-  if (deps.NVC.owns() && !(await deps.stopVoice(true))) return false
-  if (!samePerson()) return false
-
-  saveBackend(withSessionToken(choice))
-  closeSheet()
-  deps.setActive(true)
-  forceReconnect({ resetAuth: true })
-  return true
-}
-
-function isCurrent({ mode, provider, model }: BackendConfig): boolean {
-  const current = getBackend()
-  return current?.mode === mode && (mode !== 'byo' || (current.provider === provider && current.model === model))
-}
-
-/** The choice is made within one account; it must not fall back to an anonymous token. */
-function withSessionToken(choice: BackendConfig): BackendConfig {
-  const current = getBackend()
-  const bothInCloud = [current, choice].every(inCloud)
-  return bothInCloud && !choice.token ? { ...choice, token: current?.token } : choice
-}
 
 onWipe('header', updateRelayUi)

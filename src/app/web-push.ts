@@ -11,7 +11,7 @@ import { onWipe } from '@/util/wipe'
 import { FRAME } from '@/wire/frames'
 import type { Dashboard } from '@/wire/types'
 import { loginStands } from './account'
-import { forgetSubKey, ledger, pushMemoEndpoint } from './web-push/ledger'
+import { ASKED_KEY, forgetSubKey, ledger, pushMemoEndpoint } from './web-push/ledger'
 
 type Subscriber = typeof import('./web-push/subscribe')
 
@@ -21,7 +21,6 @@ interface WebPushDeps {
   nativePushLogout(): Promise<void>
 }
 
-const ASKED_KEY = 'push.asked.v1'
 const LOGOUT_STEP_MS = 2500
 /** A push service that never answers must not hold up a sign-out. */
 const ATTEMPTS_WAIT_MS = 10_000
@@ -51,14 +50,9 @@ export function askNotifyOnce({ vapidPublicKey: key }: Partial<Dashboard>): void
   asking = true
   withSubscriber((room) => {
     const { generation } = ledger
-    const ask = () => generation === ledger.generation && void mayFail('push', () => askNow(room, key))
+    const ask = () => generation === ledger.generation && void mayFail('push', () => room.askNotify(key))
     document.addEventListener('click', ask, { capture: true, once: true })
   })
-}
-
-async function askNow(room: Subscriber, key: string): Promise<void> {
-  await room.askNotify(key)
-  if (permission() !== 'default') local.set(ASKED_KEY, String(Date.now()))
 }
 
 /** The next person's first dashboard subscribes again. */

@@ -2,32 +2,28 @@
 
 import { type MessageKey, t } from '@/i18n'
 import { connEpoch } from '@/net/conn-epoch'
-import { fetchMediaBytes, fetchMediaDoc, setMediaSrc, showFetched } from '@/net/media-src'
+import { fetchMediaBytes, setMediaSrc } from '@/net/media-src'
 import { safeRelayUrl } from '@/net/relay-url'
 import { noteRendered } from '@/net/rendered-urls'
 import { mayFail } from '@/util/attempt'
 import { extOf, namesCode, trueMime } from '@/util/file-ending'
 import { fileTypeIcon } from '@/util/file-icon'
 import { entryUrls, type HistEntry } from '@/util/hist-entry'
-import { watchIdentity } from '@/util/identity'
-import { isSvgSrc, trimSet } from '@/util/misc'
+import { isSvgSrc } from '@/util/misc'
 import { onWipe } from '@/util/wipe'
 import { bubble, pinInNextFrame } from './bubble'
 import { type Child, h } from './dom'
-import { canDraw } from './drawing'
 
 type Described = Pick<HistEntry, 'kind' | 'url' | 'name' | 'mime'>
 
 /** With these "photo\u202Egnp.exe" would read as a picture's name. */
 const DIRECTION_OVERRIDES = /[\u202a-\u202e\u2066-\u2069]/g
 
-const DRAWABLE_MAX = 200
-
 let atHand: { url: string; el?: HTMLElement } | undefined
 /** Films that failed, the lines of pictures that nothing answered for, and the connection that stood then. */
 const unanswered = new Map<HTMLElement, { entry: HistEntry; epoch: number }>()
 /** The latest drawings by their address: whether they can be shown without holding up the app. */
-const drawable = new Map<string, boolean>()
+export const drawable = new Map<string, boolean>()
 
 onWipe('what the log has drawn', () => {
   unanswered.clear()
@@ -111,8 +107,10 @@ function attachment(entry: HistEntry): HTMLElement {
   markComing(media)
   nameUnseen(media, entry, url)
   const isNewDrawing = media instanceof HTMLImageElement && media.matches('.isvg') && !drawable.has(url)
-  if (isNewDrawing) void showDrawing(media, entry, url)
-  else setMediaSrc(media, url)
+  if (isNewDrawing) {
+    const failed = () => media.dispatchEvent(new Event('error'))
+    void import('./incoming-file/drawing').then((room) => room.showDrawing(media, entry, url), failed)
+  } else setMediaSrc(media, url)
   return media
 }
 
@@ -133,30 +131,6 @@ function nameUnseen(film: HTMLElement, entry: HistEntry, url: string): void {
   else film.addEventListener('loadedmetadata', look, { once: true })
 }
 
-async function showDrawing(img: HTMLImageElement, entry: HistEntry, url: string, again = false): Promise<void> {
-  const samePerson = watchIdentity()
-  const bytes = await fetchMediaDoc(url)
-  const shows = bytes instanceof Blob && (await canDraw(bytes, again))
-  if (!samePerson()) return
-  if (!(bytes instanceof Blob)) return void img.dispatchEvent(new Event('error'))
-  if (shows !== undefined) drawable.set(url, shows)
-  trimSet(drawable, DRAWABLE_MAX)
-  if (shows) await showFetched(img, url, bytes)
-  else img.replaceWith(shows === false ? fileChip(entry, url) : nameUntilTapped())
-
-  /** Unlike other names, it answers its tap itself. */
-  function nameUntilTapped(): HTMLElement {
-    const chip = fileChip(entry, url)
-    chip.role = 'button'
-    chip.onclick = (tap) => {
-      tap.preventDefault()
-      chip.replaceWith(img)
-      void showDrawing(img, entry, url, true)
-    }
-    return chip
-  }
-}
-
 /** Until its size is known, it shows that it is on its way; in the log it has its room, too. */
 export function markComing(media: HTMLElement): void {
   media.ariaBusy = 'true'
@@ -166,7 +140,7 @@ export function markComing(media: HTMLElement): void {
 }
 
 /** An address that was refused leaves the name without a link. */
-function fileChip({ name = '', ...entry }: Described, url: string): HTMLElement {
+export function fileChip({ name = '', ...entry }: Described, url: string): HTMLElement {
   const mime = trueMime(name, entry.mime)
   // Unlike a picture, a name is complete as it stands.
   noteRendered(url)

@@ -25,7 +25,7 @@ import { armPending } from '@/util/pending'
 import { asRecord, asText, parseJson } from '@/util/read'
 import { onWipe } from '@/util/wipe'
 import type { Down } from '@/wire/types'
-import { chooseBackend } from '../onboard'
+import { chooseBackend } from '../onboard/choice'
 import { byoModelLabel, getByoKey } from './offers'
 
 interface ByoState {

@@ -12,6 +12,8 @@ interface Ledger {
   attempts: Promise<unknown>
 }
 
+/** Stands once the person has answered the question. */
+export const ASKED_KEY = 'push.asked.v1'
 /** Which key the subscription was made with, for browsers that do not tell. */
 const PUSH_SUBKEY_MEMO = 'ew_push_subkey'
 

@@ -1,12 +1,13 @@
 /** Asking for the permission, subscribing the browser with the service's key, and reporting the subscription. */
 
 import { type MessageKey, t } from '@/i18n'
+import { local } from '@/net/storage'
 import { deviceId, wsSendConfirmed, wsSendUser } from '@/net/ws'
 import { toast } from '@/ui/notify'
 import { canReadServerKey, sameServerKey, urlB64ToUint8 } from '@/util/push-subkey'
 import { FRAME } from '@/wire/frames'
 import { blockIfNotLoggedIn } from '../account'
-import { forgetSubKey, ledger, memoSaysCurrent, rememberSubKey } from './ledger'
+import { ASKED_KEY, forgetSubKey, ledger, memoSaysCurrent, rememberSubKey } from './ledger'
 
 /** Asks before it waits for anything, or it would no longer be within the tap. */
 export async function askNotify(vapid: string): Promise<void> {
@@ -15,6 +16,7 @@ export async function askNotify(vapid: string): Promise<void> {
   if (answer === 'granted') await subscribePush(vapid, false)
   // Whoever only closed the question has blocked nothing, and is asked again some other time.
   else if (answer === 'denied') toast(t('bench.notify_blocked'))
+  if (answer !== 'default') local.set(ASKED_KEY, String(Date.now()))
 }
 
 /** True when the service has been told of a subscription. */
