@@ -166,8 +166,11 @@ test('a few lines that draw a million shapes go by their name, and every other d
 }) => {
   const svg = (name: string, content: string) =>
     file(`${name}.svg`, 'image/svg+xml', `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 9 9">${content}</svg>`)
-  const groups = Array.from({ length: 6 }, (_, at) => `<g id="g${at + 1}">${`<use href="#g${at}"/>`.repeat(10)}</g>`)
-  cloud.show('assistant', svg('endless', `<path id="g0" d="M1 1h1v1z"/>${groups.join('')}`))
+  const groups = (count: number) =>
+    Array.from({ length: count }, (_, at) => `<g id="g${at + 1}">${`<use href="#g${at}"/>`.repeat(10)}</g>`).join('')
+  cloud.show('assistant', svg('endless', `<path id="g0" d="M1 1h1v1z"/>${groups(6)}`))
+  const moving = '<circle id="g0" r="1"><animate attributeName="r" to="9" dur="2s" repeatCount="indefinite"/></circle>'
+  cloud.show('assistant', svg('restless', moving + groups(4)))
   cloud.show('assistant', svg('chart', '<path d="M1 1h1v1z"/>'.repeat(9000)))
   for (const line of ['First', 'After a reload']) {
     await phone.open('assistant')
@@ -177,6 +180,7 @@ test('a few lines that draw a million shapes go by their name, and every other d
     // Its lines are black, and so is the chat.
     await phone.page.locator('.paper[alt="chart.svg"]').waitFor()
     await chip(phone, 'endless.svg').waitFor()
+    await chip(phone, 'restless.svg').waitFor()
     await phone.say(line)
     await phone.bubble(`I got “${line}”`).waitFor()
     await phone.reload()

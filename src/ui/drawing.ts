@@ -12,6 +12,9 @@ import { asList } from '@/util/read'
 const MARKS_KEY = 'ew_drawings'
 /** Charts with 50,000 points stay below it. */
 const PARTS_MAX = 120_000
+/** What moves is painted anew in every frame, so each of its parts counts for many. */
+const MOVES = /<(?:\w+:)?(?:animate|set\b)|animation/
+const MOVING_FACTOR = 40
 /** About as large as a phone shows it: filters are worked out point by point. */
 const TRIAL_PX = 1000
 /** One that ends after so long has stopped the app, too. */
@@ -39,7 +42,7 @@ async function tryOut(drawing: Blob, again: boolean): Promise<boolean | undefine
   local.setJson(MARKS_KEY, [...others(), mark])
   // Only a page that still moves hears of its end.
   addEventListener('pagehide', release)
-  const isShort = partsOf(source) <= PARTS_MAX
+  const isShort = partsOf(source) * (MOVES.test(source) ? MOVING_FACTOR : 1) <= PARTS_MAX
   if (isShort) await mayFail('drawing', () => paint(src))
   release()
   return isShort
