@@ -371,6 +371,9 @@ test('an edit that is refused, or lost with the line, comes back before what was
   cloud.faults.send({ type: 'queue_op_result', op: 'edit', brain: 'assistant', cmid, ok: false, reason: 'handed' })
   await expect.poll(() => phone.composer.inputValue()).toBe('omega\nmeanwhile')
   await expect.poll(phone.toast).toBe('This message is no longer queued')
+  await phone.composer.press('Enter')
+  await expect.poll(phone.toast).toBe("Couldn't do that")
+  expect(await phone.composer.inputValue()).toBe('omega\nmeanwhile')
 
   await phone.composer.fill('')
   await press(phone, 'alpha', 'Edit')

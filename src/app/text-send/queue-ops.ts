@@ -65,8 +65,9 @@ export function onQueueAction(action: QueueAction, line: QueuedLine): boolean {
 export function sendQueueEdit(text: string): boolean {
   const line = isEditing() ? deps.MF.editing() : undefined
   if (isEditing() && !line) endLateEdit(activeBrain)
-  if (!line && takeLateEdit()) {
-    toast(t('queue.opGone'), TOAST_MS)
+  const failure = line ? undefined : takeLateEdit()
+  if (failure) {
+    toast(t(failure), TOAST_MS)
     return true
   }
   if (!line || !text) return false
@@ -119,11 +120,12 @@ async function sendQueueOp(op: QueueOp, line: QueuedLine, words?: LentWords): Pr
   // Without a word: a refused frame has its red line already, and after silence it is open whether the cloud acted.
   const giveUp = () => conclude({ op, cmid, ok: false }, brain)
   awaited.set(cmid, { brain, words })
-  armPending(waitKey(cmid), QUEUE_OP_WAIT_MS, giveUp)
   const sent = await wsSendForCurrentIdentity(frameOf(op, line))
-  if (!sent && samePerson()) giveUp()
-  // The words of an edit come back by themselves.
-  if (sent && op !== 'edit') void tellIfLost()
+  const isLost = !sent || (await tellIfLost())
+  if (!samePerson() || !awaited.has(cmid)) return
+  if (isLost) giveUp()
+  // It may have stood behind a long recording. Only now has the cloud its time to answer.
+  else armPending(waitKey(cmid), QUEUE_OP_WAIT_MS, giveUp)
 }
 
 /** Gives what there is to tell the user. */

@@ -4,6 +4,7 @@
  * failed upload. The field only shows them: it is read before anything here changes, and written anew afterwards.
  */
 
+import type { MessageKey } from '@/i18n'
 import { activeBrain } from '@/net/active-brain'
 import { backendToken } from '@/net/backend'
 import { otherTabs, TAB_ID } from '@/net/tabs'
@@ -39,8 +40,8 @@ interface Held {
   draft: string
   /** Has the field to itself while the thread is in sight. */
   edit?: Edit
-  /** The words of an edit that came too late, until a press of send has heard so. */
-  late?: string
+  /** The words of an edit that failed behind the person's back, until a press of send has heard so. */
+  late?: { words: string; why: MessageKey }
 }
 
 /** A page may end without a word, as in a crash. What has rested in the field for this long is there again. */
@@ -139,16 +140,16 @@ export function composerFollowThread(): QueuedLine | undefined {
 export function endLateEdit(thread: ThreadId): void {
   readField()
   const its = heldIn(thread)
-  if (its.edit) its.late = endEdit(its)
+  if (its.edit) its.late = { words: endEdit(its), why: 'queue.opGone' }
   showField()
 }
 
-/** True when a press of send was still meant for the edit. The next one sends the words as a message. */
-export function takeLateEdit(): boolean {
+/** What to say to a press of send that was not meant for these words. The next one sends them as a message. */
+export function takeLateEdit(): MessageKey | undefined {
   const its = heldIn(activeBrain)
   const { late } = its
   delete its.late
-  return Boolean(late) && composerText().includes(late ?? '')
+  return late?.words && composerText().includes(late.words) ? late.why : undefined
 }
 
 /** Takes the field's words along with what may yet fail. They come back unless it tells that they have left. */
@@ -162,8 +163,10 @@ export function lendFromComposer(thread: ThreadId): LentWords {
     settle(sent) {
       // Another person is here.
       if (!lent.delete(loan)) return
-      if (sent) keepForNextPage()
-      else returnToComposer(loan.text, thread)
+      if (sent) return keepForNextPage()
+      readField()
+      if (loan.line && typed) heldIn(thread).late = { words: loan.text, why: 'queue.opFailed' }
+      returnToComposer(loan.text, thread)
     },
   }
 }
