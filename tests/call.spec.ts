@@ -750,6 +750,38 @@ test.for<Interruption>([
   },
 )
 
+test('the tap on a held sentence waits for its photo', async ({ device, cloud }) => {
+  const phone = await caller(device, { storage: { ew_call_pickup: 'ptt' } })
+  await phone.startCall()
+  await pick(phone, picture('plant.png'))
+  const arrive = cloud.faults.http('/upload', { hang: true })
+  await press(phone)
+  await phone.page.mouse.up()
+  await phone.page.locator('#log').getByRole('progressbar').waitFor()
+  await setHidden(phone, true)
+  await phone.expectIdle()
+  await setHidden(phone, false)
+  await phone.page.getByRole('button', { name: 'Not sent · tap to resend' }).click()
+  arrive()
+  expect(await cloud.until('audio_start')).toMatchObject({ files: [{ name: 'plant.png' }] })
+})
+
+test('what a dying line took of a call outlives the page', async ({ device, cloud, expectedErrors }) => {
+  expectedErrors.push(/voice_send_/)
+  cloud.script(() => {})
+  const phone = await caller(device)
+  await phone.startCall()
+  const cut = cloud.faults.halfOpen()
+  await phone.mic.speak()
+  await phone.page.locator('#avatar.thinking').waitFor()
+  await phone.reload()
+  cut()
+  await phone.connected()
+  await phone.open('assistant')
+  await phone.page.getByRole('button', { name: 'Not sent · tap to resend' }).click()
+  await cloud.until('audio_end')
+})
+
 test('a phone call takes the finger off the key, and not the words', async ({ device, cloud }) => {
   cloud.script(() => {})
   cloud.hear('the whole story')

@@ -79,9 +79,11 @@ export function endCallVoices(hungUp: boolean): void {
 }
 
 /** The tap on the red mark. */
-export function retryVoiceSend(message: VoiceMessage): Promise<unknown> | undefined {
+export async function retryVoiceSend(message: VoiceMessage): Promise<unknown> {
   if (blockIfNotLoggedIn() || blockIfNoConsent()) return void failVoiceSend(message)
   message.face.setSendState('sending')
+  // Its files may still be on their way.
+  await message.ride?.ready
   return voiceChain(async () => {
     const line = isOurs(message) && (await healTransportForVoice())
     if (!isOurs(message)) return

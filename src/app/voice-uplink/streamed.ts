@@ -2,6 +2,7 @@
 
 import { reportClientError } from '@/net/client-error'
 import { connAccepted, thisConn } from '@/net/conn-epoch'
+import { outboxHold } from '@/net/outbox'
 import { sendBinary, wsSend } from '@/net/ws'
 import { type CallStream, createCallStream } from '@/util/call-stream'
 import { watchIdentity } from '@/util/identity'
@@ -70,13 +71,15 @@ export function beginContinuousVoice(utteranceGroupId: string): ContinuousVoice 
     },
     async finish(audio) {
       keepSound(message, audio)
-      // While it waits for its files it can be taken back, and outlives the page.
-      if (ride) holdInOutbox(message)
+      // A dead line takes it as well. Should the page end before that shows, it is there as not sent.
+      holdInOutbox(message)
       const sent = await stream.finish()
       if (!isWanted(message)) return sent
       message.inCall = undefined
-      if (sent) watchVoice(message, result)
-      else failVoiceSend(message, ride?.stale ? undefined : 'voice_send_fail', result)
+      if (sent) {
+        watchVoice(message, result)
+        outboxHold(cmid)
+      } else failVoiceSend(message, ride?.stale ? undefined : 'voice_send_fail', result)
       return sent
     },
   }
