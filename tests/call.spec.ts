@@ -773,7 +773,7 @@ test('what a dying line took of a call outlives the page', async ({ device, clou
   await phone.startCall()
   const cut = cloud.faults.halfOpen()
   await phone.mic.speak()
-  await phone.page.locator('#avatar.thinking').waitFor()
+  await expect.poll(() => phone.call('voice', 'countOnDisk')).toBe(1)
   await phone.reload()
   cut()
   await phone.connected()
