@@ -1,4 +1,4 @@
-/** A drawing from outside: the log shows it once it is known not to hold up the app, and until then or else its name. */
+/** A drawing from outside: the log shows it once it is known not to hold up the app, and else its name. */
 
 import { fetchMediaDoc, showFetched } from '@/net/media-src'
 import type { HistEntry } from '@/util/hist-entry'
