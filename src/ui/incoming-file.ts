@@ -9,6 +9,7 @@ import { mayFail } from '@/util/attempt'
 import { extOf, namesCode, trueMime } from '@/util/file-ending'
 import { fileTypeIcon } from '@/util/file-icon'
 import { entryUrls, type HistEntry } from '@/util/hist-entry'
+import { watchIdentity } from '@/util/identity'
 import { isSvgSrc } from '@/util/misc'
 import { onWipe } from '@/util/wipe'
 import { bubble, pinInNextFrame } from './bubble'
@@ -108,8 +109,11 @@ function attachment(entry: HistEntry): HTMLElement {
   nameUnseen(media, entry, url)
   const isNewDrawing = media instanceof HTMLImageElement && media.matches('.isvg') && !drawable.has(url)
   if (isNewDrawing) {
-    const failed = () => media.dispatchEvent(new Event('error'))
-    void import('./incoming-file/drawing').then((room) => room.showDrawing(media, entry, url), failed)
+    const samePerson = watchIdentity()
+    void import('./incoming-file/drawing').then(
+      (room) => samePerson() && room.showDrawing(media, entry, url),
+      () => samePerson() && media.dispatchEvent(new Event('error')),
+    )
   } else setMediaSrc(media, url)
   return media
 }

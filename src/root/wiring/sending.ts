@@ -9,6 +9,7 @@ import { byId } from '@/ui/dom'
 import { initReplyStop } from '@/ui/reply-stop'
 import { chatHidden } from '@/ui/tabnav'
 import { agentIdOf } from '@/util/brain-id'
+import { onWipe } from '@/util/wipe'
 import type { ThreadId } from '@/wire/types'
 import { stopPlayback } from '../audio'
 import { attach, playback, work } from '../blocks'
@@ -23,6 +24,10 @@ import { MF } from './transcript'
 const wherever = () => true
 /** Its files wait for the code of the tray. */
 let awaitingTray: ThreadId | undefined
+
+onWipe('attachments', () => {
+  awaitingTray = undefined
+})
 
 export function wireSending(): void {
   const { ta, plusBtn } = footer
