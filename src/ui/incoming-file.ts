@@ -108,13 +108,8 @@ function attachment(entry: HistEntry): HTMLElement {
   markComing(media)
   nameUnseen(media, entry, url)
   const isNewDrawing = media instanceof HTMLImageElement && media.matches('.isvg') && !drawable.has(url)
-  if (isNewDrawing) {
-    const samePerson = watchIdentity()
-    void import('./incoming-file/drawing').then(
-      (room) => samePerson() && room.showDrawing(media, entry, url),
-      () => samePerson() && media.dispatchEvent(new Event('error')),
-    )
-  } else setMediaSrc(media, url)
+  if (isNewDrawing) void fetchDrawing(media, entry, url)
+  else setMediaSrc(media, url)
   return media
 }
 
@@ -133,6 +128,14 @@ function nameUnseen(film: HTMLElement, entry: HistEntry, url: string): void {
   const look = () => film.videoWidth === 0 && film.after(fileChip(entry, url))
   if (film.readyState > 0) queueMicrotask(look)
   else film.addEventListener('loadedmetadata', look, { once: true })
+}
+
+async function fetchDrawing(img: HTMLImageElement, entry: HistEntry, url: string): Promise<void> {
+  const samePerson = watchIdentity()
+  const room = await mayFail('drawing', () => import('./incoming-file/drawing'))
+  if (!samePerson()) return
+  if (room) await room.showDrawing(img, entry, url)
+  else img.dispatchEvent(new Event('error'))
 }
 
 /** Until its size is known, it shows that it is on its way; in the log it has its room, too. */
