@@ -7,8 +7,6 @@ import { readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 
 interface PageMicrophone {
-  /** Starts the graph. Unlike a real microphone, WebKit lets it begin only in a tap, and that may be over by the request. */
-  warmUp(): void
   speak(times: number): Promise<void>
   hum(hz: number, seconds: number): Promise<void>
   live(): MediaStreamTrack[]
@@ -103,7 +101,6 @@ function installMicrophone(wavInBase64: string): void {
     asked: [],
     spokeAt: 0,
     live: () => tracks.filter(({ readyState }) => readyState === 'live'),
-    warmUp: enterRoom,
     async speak(times) {
       const { ctx, air, speech } = enterRoom()
       const buffer = await speech

@@ -17,7 +17,7 @@ const PATHS = {
 }
 
 const BROWSER = {
-  'webkitgtk:browserOptions': { args: ['--automation', '--enable-mock-capture-devices=true'] },
+  'webkitgtk:browserOptions': { args: ['--automation'] },
   timeouts: { script: 120_000 },
 }
 
