@@ -1,6 +1,6 @@
-import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { onLangLoaded } from '@/i18n'
+import { loadLang, onLangLoaded } from '@/i18n'
 import { hasArrived } from '@/net/arrival'
 import { h } from '@/ui/dom'
 import { renderLangSlot } from '@/ui/lang-slot'
@@ -92,13 +92,11 @@ test('a choice turns the whole page, rows included once its texts arrive, and is
 test('a choice made offline holds, and goes out quietly until it has arrived once', async () => {
   send.mockResolvedValueOnce(false).mockResolvedValueOnce(false)
   arrival.mockResolvedValueOnce(false)
-  // On a busy machine the texts may take longer than the app waits for them.
-  vi.useFakeTimers()
-  onTestFinished(() => void vi.useRealTimers())
+  // On a busy machine they may take longer than the app waits for them.
+  await loadLang('es')
   await chooseDisplay('Español')
   expect(document.documentElement.lang).toBe('es')
   await expect.poll(() => errors).toEqual([expect.stringMatching(/^Aún sin conexión/)])
-  vi.useRealTimers()
 
   for (let dashboards = 0; dashboards < 5; dashboards++) {
     sendUnsentLang()
