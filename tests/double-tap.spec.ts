@@ -13,12 +13,12 @@ const QUICK_MS = 240
 const switches = (page: Page) =>
   page.locator('[role="switch"]').evaluateAll((all) => all.map(({ ariaChecked }) => ariaChecked))
 
-test('a double tap on the call key starts one call, and the next ends it', async ({ device }) => {
+test('many quick taps on the call key start one call, and a double tap ends it', async ({ device }) => {
   const phone = await caller(device)
   const hand = await handOn(phone.page)
-  await hand.tap(phone.button, QUICK_MS)
+  await hand.tap(phone.button, ...Array(5).fill(QUICK_MS))
   await phone.page.locator('#talkbar.live').waitFor()
-  await hand.tap(phone.button, QUICK_MS, QUICK_MS)
+  await hand.tap(phone.button, QUICK_MS)
   await phone.expectIdle()
   expect(await phone.mic.asked()).toHaveLength(1)
 })
@@ -64,7 +64,7 @@ test('hammering on "New topic" asks, and does not answer', async ({ phone }) => 
   await phone.page.getByRole('alertdialog').waitFor()
 })
 
-test('a double tap on "Forget this provider\'s key" deletes nothing, two taps do', async ({ cloud, phone }) => {
+test('many quick taps on "Forget this provider\'s key" delete nothing, another does', async ({ cloud, phone }) => {
   const { page } = phone
   Object.assign(cloud.me.keyMasks, { claude: '…good' })
   cloud.me.byoKey = { set: true, provider: 'claude', model: 'claude-opus-4-5', saved: ['claude'] }
@@ -75,7 +75,7 @@ test('a double tap on "Forget this provider\'s key" deletes nothing, two taps do
   await page.click('#brainbyo')
   const hand = await handOn(page)
   const key = page.locator('#brainforget')
-  await hand.tap(key, QUICK_MS, QUICK_MS)
+  await hand.tap(key, ...Array(5).fill(QUICK_MS))
   expect([await key.textContent(), cloud.journal.frames('byo_key')]).toEqual(['Tap again to really delete it', []])
   await hand.tap(key)
   await cloud.until('byo_key')

@@ -46,12 +46,13 @@ function middleOf(el: Element): [x: number, y: number] {
 }
 
 test.each([
-  ['a double tap', [300], ['a']],
-  ['a burst', [200, 200, 200], ['a']],
-  ['one that goes on', [170, 170, 170, 170, 170, 170, 170, 170], ['a', 'a', 'a']],
-  ['two taps', [400], ['a', 'a']],
-])('%s on a key, by finger and by mouse', (_, pauses, clicks) => {
+  ['a double tap', 'send', [300], ['a']],
+  ['a burst', 'send', Array(8).fill(170), ['a']],
+  ['a burst', 'stop', Array(8).fill(170), ['a', 'a', 'a']],
+  ['two taps', 'send', [400], ['a', 'a']],
+])('%s on a key that says "%s", by finger and by mouse', (_, mode, pauses, clicks) => {
   const a = key('a')
+  a.dataset.mode = mode
   document.body.append(a)
   for (const pause of [1000, ...pauses]) tapAt(...middleOf(a), pause)
   expect(heard).toEqual(clicks)

@@ -10,7 +10,8 @@ import { PRESSABLE } from './press'
 /** From the end of one tap to the beginning of the next. */
 const DOUBLE_TAP_MS = 350
 const DOUBLE_TAP_PX = 30
-/** Whoever goes on tapping the same key for longer wants to be heard. */
+/** Whoever goes on tapping this key for longer wants to be heard. Elsewhere all quick taps on one key count once. */
+const STOP_KEY = '[data-mode="stop"]'
 const UNHEARD_MAX_MS = 700
 
 /** These tell quick taps apart by themselves: a word is selected, a film jumps on. */
@@ -30,8 +31,6 @@ let clicked: Press | undefined
 /** The second half has met something else than the first. */
 let strayed = false
 let heardAt = 0
-/** The latest click is one of many quick taps that its key has heard before. */
-export let isHammered = false
 
 export function endDoubleTaps(doc: Document = document): void {
   const first = { capture: true }
@@ -52,7 +51,6 @@ function end(event: PointerEvent): void {
 }
 
 function judge(click: MouseEvent): void {
-  isHammered = false
   // A keyboard, a screen reader, a label and the app itself click without a press of their own.
   if (!press || press.key !== undefined || click.detail === 0) return
   const isSecond = isSecondHalf(click)
@@ -60,8 +58,8 @@ function judge(click: MouseEvent): void {
   strayed = isSecond && press.key !== clicked?.key
   // What has come under the finger hears nothing until that rests.
   if (strayed) press.key = clicked?.key
-  isHammered = isSecond && !strayed && press.began.timeStamp - heardAt > UNHEARD_MAX_MS
-  if (isSecond && !isHammered) swallow(click)
+  const isUrgent = !strayed && press.key?.matches(STOP_KEY) && press.began.timeStamp - heardAt > UNHEARD_MAX_MS
+  if (isSecond && !isUrgent) swallow(click)
   else heardAt = press.endedAt
   clicked = press
 }

@@ -2,7 +2,6 @@
 
 import { callUnderWay } from '@/app/call-state'
 import { t } from '@/i18n'
-import { isHammered } from '@/ui/double-tap'
 import { watchPlace } from '@/ui/lazy'
 import { call } from '../blocks'
 import { footer } from '../footer'
@@ -12,10 +11,7 @@ let awaited = false
 
 export function wireTalk(): void {
   const { callBtn } = footer
-  callBtn.onclick = () => {
-    // Whoever hammers on the key to hang up does not mean to call again.
-    if (!isHammered || callUnderWay()) call.now ? call.now.toggleCall() : startOnArrival()
-  }
+  callBtn.onclick = () => (call.now ? call.now.toggleCall() : startOnArrival())
 
   // The press shows at once, before its click. It stays only if a start has come of it.
   const settle = () => awaited || callUnderWay() || callBtn.classList.remove('starting')
