@@ -52,7 +52,7 @@ test('what is written before the app is here stays in the field, and goes out on
   await composer.pressSequentially('for two')
   await composer.press('Enter')
   await page.getByLabel('Send').click()
-  expect([await phone.bubbles(), await composer.inputValue()]).toEqual([[], 'Book a table\nfor two'])
+  expect([await phone.bubbles(), await composer.inputValue()]).toEqual([[], 'Book a table\nfor two '])
 
   held.end()
   await phone.connected()
@@ -63,6 +63,33 @@ test('what is written before the app is here stays in the field, and goes out on
   expect(cloud.journal.frames('ready')).toHaveLength(1)
 })
 
+test('a second tap on "Send", which meets "Stop" because the app has come meanwhile, stops nothing', async ({
+  device,
+  cloud,
+}) => {
+  const phone = await device({ fakeClock: true })
+  const { page, composer } = phone
+  cloud.changeAgent('atlas', { busy: true })
+  await phone.open('agent:atlas')
+  const held = await startWithoutApp(phone)
+  await page.click('#vtoggle')
+  await composer.fill('Then tidy up')
+  await page.click('#send')
+  await page.clock.pauseAt((await page.evaluate(() => Date.now())) + 1000)
+  held.end()
+  const isSent = async () => {
+    await page.clock.runFor(10)
+    return (await composer.inputValue()) === ''
+  }
+  await expect.poll(isSent).toBe(true)
+  await cloud.until('text')
+  await page.click('#send[data-mode="stop"]')
+  await page.clock.runFor(600)
+  expect(cloud.journal.frames('barge_in')).toEqual([])
+  await page.click('#send')
+  await cloud.until('barge_in')
+})
+
 test('what is written on after Enter, before the app is here, waits for another', async ({ device, cloud }) => {
   const phone = await device()
   await phone.open('assistant')
@@ -70,7 +97,7 @@ test('what is written on after Enter, before the app is here, waits for another'
   const held = await startWithoutApp(phone)
   await phone.page.click('#vtoggle')
   await phone.say('Book a table')
-  await phone.composer.pressSequentially(' for two')
+  await phone.composer.pressSequentially('for two')
   // They are this tab's, as long as it lives.
   const other = await phone.newTab('/')
   await other.connected()

@@ -49,7 +49,8 @@ function openField(person: string): void {
     field.focus()
   }
   const send = () => {
-    sent = field.value
+    // What is written on stands apart from it.
+    sent = field.value = field.value.replace(/\S$/, '$& ')
   }
   field.onkeydown = (key) => {
     if (!isSendKey(key, field)) return

@@ -19,6 +19,7 @@ import { local } from '@/net/storage'
 import { TAB_ID } from '@/net/tabs'
 import { composerText, takeFromLastPage } from '@/ui/composer'
 import { takeQuotesFromLastPage } from '@/ui/hist-tools'
+import { stopOnceRead } from '@/ui/reply-stop'
 import { onGuardedFailure } from '@/util/attempt'
 import { hasShellPlugin, inNativeShell } from '@/util/native-shell'
 import { messageOf } from '@/util/read'
@@ -75,7 +76,7 @@ export async function boot(): Promise<void> {
   void openConnection()
   settleLoginGate()
   // Unless more was written since, or the chat for which it was meant did not open: then it waits in the field.
-  if (first?.sent && first.sent === composerText() && first.thread === uplinkBrain()) void sendText()
+  if (first?.sent && first.sent === composerText() && first.thread === uplinkBrain()) void sendText().then(stopOnceRead)
 
   // No native composer will come for which the page's head could be holding ours back.
   if (!hasShellPlugin('NativeChatInteraction')) delete document.documentElement.dataset.nativeShell

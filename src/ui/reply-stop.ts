@@ -25,8 +25,10 @@ export interface ReplyStopDeps {
 }
 
 const ERROR_MS = 4000
+const UNREAD_MS = 600
 
 let deps: ReplyStopDeps | undefined
+let isUnread = false
 
 export function initReplyStop(given: ReplyStopDeps): void {
   deps = given
@@ -37,10 +39,16 @@ export function initReplyStop(given: ReplyStopDeps): void {
     (click) => {
       if (!replyStopActive()) return
       click.stopImmediatePropagation()
-      stopReplyNow()
+      if (!isUnread) stopReplyNow()
     },
     { capture: true },
   )
+}
+
+/** The app has just sent by itself what stood in the field: a tap that meets "Stop" at once was meant to send it. */
+export function stopOnceRead(): void {
+  isUnread = true
+  setTimeout(() => (isUnread = false), UNREAD_MS)
 }
 
 export function syncSendMode(): void {
