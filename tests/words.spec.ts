@@ -605,13 +605,13 @@ test('at a computer one types right after opening a chat, while the call button 
   await expect.poll(() => draft(desktop)).toBe('pasted words')
 })
 
-test('an accent or an input method has the very first key, and a space before it still means the microphone', async ({
+test('an accent or an input method has the very first key, and what writes nothing brings up no field', async ({
   device,
 }) => {
   const desktop = await device({ size: 'desktop', input: 'voice' })
   await desktop.open('agent:atlas')
   await expect.poll(() => desktop.page.evaluate(() => document.activeElement?.id)).toBe('ta')
-  await desktop.page.keyboard.press('Space')
+  for (const key of ['Space', 'Enter', 'Shift+Enter', 'Backspace', 'Delete']) await desktop.page.keyboard.press(key)
   expect([await desktop.composer.isVisible(), await draft(desktop)]).toEqual([false, ''])
 
   const devTools = await desktop.context.newCDPSession(desktop.page)

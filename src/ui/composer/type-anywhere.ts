@@ -33,7 +33,8 @@ function holdReady(ta: HTMLElement): void {
     if (isFree && chatInFront() && !composerText()) focusField()
   }
   ta.classList.add('ready')
-  ta.addEventListener('beforeinput', showTextField)
+  const writesNothing = ({ inputType }: InputEvent) => /^delete|Break$/.test(inputType) && !ta.offsetHeight
+  ta.addEventListener('beforeinput', (input) => (writesNothing(input) ? input.preventDefault() : showTextField()))
   const follow = () => requestAnimationFrame(takeFocus)
   new MutationObserver(follow).observe(document.body, { attributeFilter: ['data-screen', 'data-tab'] })
   follow()
