@@ -20,10 +20,23 @@ test.each([
   ],
   ['a photo', '<rect width="90" height="40" fill="#fff"/>', ''],
 ])('%s get the ground on which they stand out', async (_, content, ground) => {
-  const img = new Image(90, 40)
-  const drawing = `<svg xmlns="http://www.w3.org/2000/svg" width="90" height="40">${content}</svg>`
-  img.src = `data:image/svg+xml,${encodeURIComponent(drawing)}`
+  expect(await groundOf(90, 40, content)).toBe(ground)
+})
+
+test.each([
+  ['a generated picture', 1024, 1024, 'slate'],
+  ['a wide one', 1536, 1024, 'slate'],
+  ["a small phone's screenshot", 750, 1334, 'paper'],
+  ['a photo', 2048, 1536, 'paper'],
+])('white lines in %s, %i × %i px, get %s: not all are looked at', async (_, width, height, ground) => {
+  expect(await groundOf(width, height, `<path d="${FRAME}" fill="none" stroke="#fff"/>`)).toBe(ground)
+})
+
+async function groundOf(width: number, height: number, content: string): Promise<string> {
+  const img = new Image()
+  const size = `width="${width}" height="${height}" viewBox="0 0 90 40"`
+  img.src = `data:image/svg+xml,${encodeURIComponent(`<svg xmlns="http://www.w3.org/2000/svg" ${size}>${content}</svg>`)}`
   await img.decode()
   giveGround(img)
-  expect(img.className).toBe(ground)
-})
+  return img.className
+}

@@ -11,13 +11,18 @@ const CLEAR_MIN = 0.05
 const LIGHT_MIN = 0.1
 /** Of the light ink. */
 const DARK_MAX = 0.1
-/** Unpacking a larger one would be felt. */
-const LOOKED_AT_MAX_PX = 500_000
+/** Unpacking a larger one would be felt. Generated pictures seldom are. */
+const LOOKED_AT_MAX_PX = 1536 * 1024
+/** Where it is as long as a phone's screen: there are many screenshots, and none lacks a ground. */
+const LONG_MAX_PX = 500_000
+const LONG_RATIO = 16 / 9
 
 export function giveGround(img: HTMLImageElement): void {
+  const { naturalWidth: width, naturalHeight: height } = img
   // What holds the place of a picture that is still being made smaller.
-  if (img.naturalWidth === 1) return
-  const isLarge = !img.classList.contains('isvg') && img.naturalWidth * img.naturalHeight > LOOKED_AT_MAX_PX
+  if (width === 1) return
+  const isLong = Math.max(width / height, height / width) >= LONG_RATIO
+  const isLarge = !img.classList.contains('isvg') && width * height > (isLong ? LONG_MAX_PX : LOOKED_AT_MAX_PX)
   const ground = isLarge ? 'paper' : groundFor(img)
   if (ground) img.classList.add(ground)
 }

@@ -33,3 +33,13 @@ test.each([true, false])('the live fold, open: %s, hands that to the new reply a
   for (const rid of ['old', 'new', 'newer']) appendThinkFold(reply(rid))
   expect(opened()).toEqual([false, open, false])
 })
+
+test('thoughts that are unfolded while they come are followed', () => {
+  document.body.append(log)
+  log.style.cssText = 'block-size: 100px; overflow: auto'
+  liveThinkFold('one\n\n'.repeat(90))
+  log.querySelector<HTMLElement>('.tk-h')?.click()
+  liveThinkFold('one\n\n'.repeat(99))
+  expect(log.scrollTop).toBeGreaterThan(0)
+  expect(log.scrollHeight - log.clientHeight - log.scrollTop).toBeLessThan(1)
+})

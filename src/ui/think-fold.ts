@@ -84,8 +84,8 @@ function foldAround(id: string, body: HTMLElement): HTMLElement {
   function toggle(click: Event): void {
     click.stopPropagation()
     if (!openIds.delete(id)) openIds.add(id)
-    // Whoever unfolds more than fits is reading now.
-    placeScroll(paint)
+    // Whoever unfolds more than fits is reading now, but follows what is still being thought.
+    id === LIVE_ID ? paint() : placeScroll(paint)
   }
 
   function paint(): void {

@@ -74,6 +74,23 @@ test("a page's steps are its own, and lead back", async () => {
   expect(history.length).toBe(before)
 })
 
+test('a step back from an address that names no part of the page leaves it where it is, and one from a part leads to the top', async () => {
+  const told = run(`<p id="part" style="margin: 2000px 0"><script>
+    const ways = ['#photo-17', '#part']
+    const go = () => {
+      scrollTo(0, 500)
+      location.hash = ways.shift()
+    }
+    onhashchange = () => {
+      if (location.hash) return history.back()
+      parent.postMessage(scrollY, '*')
+      if (ways.length) go()
+    }
+    go()
+  </script>`)
+  await expect.poll(() => told).toEqual([500, 0])
+})
+
 test('what a sandbox refuses does not end the script, and no dialog holds it up', async () => {
   const told = run(`<script>
     if ('serviceWorker' in navigator) navigator.serviceWorker.register('/sw.js')

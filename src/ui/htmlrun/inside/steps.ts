@@ -24,8 +24,9 @@ export function giveSteps(define: Define): void {
       if (!step) return
       const oldURL = location.href
       at += delta
-      // To a part of the page as by a link, or it would not come into sight.
-      if (!step.state && step.hash !== location.hash) return location.replace(`about:srcdoc${step.hash || '#'}`)
+      // To a part of the page as by a link, or it would not come into sight, and from a part to the top.
+      if (!step.state && step.hash !== location.hash && (step.hash || document.querySelector(':target')))
+        return location.replace(`about:srcdoc${step.hash || '#'}`)
       enter(step)
       dispatchEvent(new PopStateEvent('popstate', { state: history.state }))
       if (oldURL !== location.href) dispatchEvent(new HashChangeEvent('hashchange', { oldURL, newURL: location.href }))
