@@ -1,4 +1,4 @@
-/** Every key that the app stores under, and whose it is. No other key compiles. */
+/** Every key that the app stores under, and whose it is. No other compiles. All are fixed: devices have stored them. */
 
 import type { WipeStep } from '@/util/wipe'
 

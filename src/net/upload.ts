@@ -18,7 +18,7 @@ export interface UploadedFile extends SentFile {
   picked: File
 }
 
-export interface UploadBatchResult {
+interface UploadBatchResult {
   uploaded: UploadedFile[]
   failedIdx: number[]
   failed: number

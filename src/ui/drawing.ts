@@ -1,5 +1,5 @@
 /**
- * A few lines can draw so much that the app would stand still, and no count foresees it. So a drawing from outside is
+ * A few lines can draw so much that the app stands still, and no count foresees it all. So a drawing from outside is
  * first painted where nobody sees it, with its mark in storage meanwhile. One that stops the app leaves its mark there.
  */
 

@@ -1,5 +1,6 @@
 /** What the service worker and the page agree on in cache storage: one cache per release, and the rollback marker. */
 
+/** Fixed: devices have stored caches under this name. */
 export const CACHE_PREFIX = 'echowell-'
 
 /** The page's notes to the worker: each body names a release's cache. */

@@ -107,6 +107,7 @@ export function reportVoiceSendGap(kind: GapKind, cmid: string, attempt: number,
   reportClientError(kind, { message: `voice ${cmid.slice(0, 40)} try${attempt}`, flags: flags.join(' '), cmid })
 }
 
+/** What was written or said before `givesWayTo` may pass the job that runs; at 0, nothing may. */
 function emptyQueue() {
   return { tail: Promise.resolve(), jobs: 0, givesWayTo: 0 }
 }

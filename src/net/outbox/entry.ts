@@ -38,7 +38,7 @@ export interface StoredEntry {
 }
 
 export interface OutboxEntry extends StoredEntry {
-  /** Its files are on their way to the service. It has its place by now, and keeps it by being added once more. */
+  /** Its files are on their way, and it keeps its place by being added again. Or it only keeps one (`outboxHoldUp`). */
   uploading?: boolean
   /** The connection on which it last went out; none when that was not in this page's life. */
   sentOn?: object

@@ -38,7 +38,7 @@ export function isInHand({ tab, brain, ts }: StoredEntry): boolean {
   return ofOtherTabs().some((other) => isUpload(other) && other.tab === tab && other.brain === brain && other.ts <= ts)
 }
 
-/** Files that are still being uploaded keep their place for all tabs to see, and end with their page. */
+/** Files that are being uploaded, and what only keeps a place. All tabs see them, and they end with their page. */
 export function isUpload({ kind, payload }: StoredEntry): boolean {
   return kind === 'file' && !payload
 }

@@ -5,7 +5,7 @@ import type { OutboxEntry } from './entry'
 /**
  * - `goes`: it leaves at the next release.
  * - `waits`: for the first history, another tab or an answer, or behind one that does. So does all that comes later.
- * - `busy`: its files are being uploaded, or those of one before it in its thread. Other threads go on.
+ * - `busy`: its files are being uploaded, or it only keeps a place, or it is behind such a one. Other threads go on.
  * - `rests`: it is out, or asks for a tap. It holds up nothing.
  */
 export type Turn = 'goes' | 'waits' | 'busy' | 'rests'
