@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import { initBubble } from './bubble'
+import { initBubble, textBubble } from './bubble'
 import { h } from './dom'
 import { appendThinkFold, dropLiveThink, liveThinkFold, resetThinkFolds } from './think-fold'
 
@@ -34,12 +34,18 @@ test.each([true, false])('the live fold, open: %s, hands that to the new reply a
   expect(opened()).toEqual([false, open, false])
 })
 
-test('thoughts that are unfolded while they come are followed', () => {
+test('thoughts that are unfolded while they come are followed, and so is their answer', async () => {
   document.body.append(log)
   log.style.cssText = 'block-size: 100px; overflow: auto'
+  const isAtEnd = () => log.scrollTop > 0 && log.scrollHeight - log.clientHeight - log.scrollTop < 1
   liveThinkFold('one\n\n'.repeat(90))
-  log.querySelector<HTMLElement>('.tk-h')?.click()
+  const key = log.querySelector<HTMLElement>('.tk-h')
+  key?.focus()
+  key?.click()
   liveThinkFold('one\n\n'.repeat(99))
-  expect(log.scrollTop).toBeGreaterThan(0)
-  expect(log.scrollHeight - log.clientHeight - log.scrollTop).toBeLessThan(1)
+  expect(isAtEnd()).toBe(true)
+
+  dropLiveThink()
+  textBubble('cc', 'An answer.\n\n'.repeat(20))
+  await expect.poll(isAtEnd).toBe(true)
 })

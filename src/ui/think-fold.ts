@@ -5,7 +5,7 @@ import type { HistEntry } from '@/util/hist-entry'
 import { trimSet } from '@/util/misc'
 import { asText } from '@/util/read'
 import { onWipe } from '@/util/wipe'
-import { appendAboveResidents, placeScroll, scrollBottomIfPinned } from './bubble'
+import { appendAboveResidents, placeScroll, scrollBottom, scrollBottomIfPinned, scrollState } from './bubble'
 import { h, setText } from './dom'
 import { leave, reside } from './log-patch'
 
@@ -54,8 +54,11 @@ export function liveThinkFold(thinking = ''): void {
 
 export function dropLiveThink(): void {
   if (openIds.delete(LIVE_ID)) handOver = true
-  if (live) leave(live.fold)
+  if (!live) return
+  leave(live.fold)
   live = undefined
+  // The log is shorter now. Whoever follows it has not scrolled up by that.
+  scrollBottomIfPinned()
 }
 
 export function resetThinkFolds(): void {
@@ -85,7 +88,7 @@ function foldAround(id: string, body: HTMLElement): HTMLElement {
     click.stopPropagation()
     if (!openIds.delete(id)) openIds.add(id)
     // Whoever unfolds more than fits is reading now, but follows what is still being thought.
-    id === LIVE_ID ? paint() : placeScroll(paint)
+    placeScroll(paint, id === LIVE_ID && !scrollState().up ? scrollBottom : undefined)
   }
 
   function paint(): void {
