@@ -25,8 +25,8 @@ interface Window {
   StagedRollout?: typeof import('./ota/rollout')
   createMobileOta?: typeof import('./ota/bundles').createMobileOta
   __uvraNativeSurfaceLive?: boolean
+  // The script in the page's head is a build of its own, with another `TAB_ID`. So it is given the app's.
   /** Ends the page's own care of the text field. `sent` is what stood in it when Enter was pressed last. */
-  // It is given the app's `TAB_ID`: the script in the page's head is a build of its own, and has another.
   takeFirstWords?: (appTab: string) => { sent: string; thread: string }
   /** The line to the service that the page opened before the app was here, and what has come over it. */
   firstLine?: { address: string; instance: string; socket: WebSocket; events: Event[] }

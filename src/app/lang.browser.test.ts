@@ -92,7 +92,7 @@ test('a choice turns the whole page, rows included once its texts arrive, and is
 test('a choice made offline holds, and goes out quietly until it has arrived once', async () => {
   send.mockResolvedValueOnce(false).mockResolvedValueOnce(false)
   arrival.mockResolvedValueOnce(false)
-  // On a busy machine they may take longer than the app waits for them.
+  // On a busy machine its texts may take longer than the app waits for them.
   await loadLang('es')
   await chooseDisplay('Español')
   expect(document.documentElement.lang).toBe('es')

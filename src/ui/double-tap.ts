@@ -10,8 +10,7 @@ import { PRESSABLE } from './press'
 /** From the end of one tap to the beginning of the next. */
 const DOUBLE_TAP_MS = 350
 const DOUBLE_TAP_PX = 30
-/** Whoever goes on tapping this key for longer wants to be heard. Elsewhere all quick taps on one key count once. */
-const STOP_KEY = '[data-mode="stop"]'
+/** Whoever goes on tapping "Stop" for longer wants to be heard. On any other key all quick taps count once. */
 const UNHEARD_MAX_MS = 700
 
 /** These tell quick taps apart by themselves: a word is selected, a film jumps on. */
@@ -58,8 +57,8 @@ function judge(click: MouseEvent): void {
   strayed = isSecond && press.key !== clicked?.key
   // What has come under the finger hears nothing until that rests.
   if (strayed) press.key = clicked?.key
-  const isUrgent = !strayed && press.key?.matches(STOP_KEY) && press.began.timeStamp - heardAt > UNHEARD_MAX_MS
-  if (isSecond && !isUrgent) swallow(click)
+  const isLate = press.began.timeStamp - heardAt > UNHEARD_MAX_MS
+  if (isSecond && (strayed || !isLate || !press.key?.matches('[data-mode="stop"]'))) swallow(click)
   else heardAt = press.endedAt
   clicked = press
 }

@@ -11,11 +11,11 @@ const CLEAR_MIN = 0.05
 const LIGHT_MIN = 0.1
 /** Of the light ink. */
 const DARK_MAX = 0.1
-/** Unpacking a larger one would be felt. Generated pictures seldom are. */
+/** Unpacking a larger one would be felt. Most generated pictures are no larger. */
 const LOOKED_AT_MAX_PX = 1536 * 1024
 /** Where it is as long as a phone's screen: there are many screenshots, and none lacks a ground. */
 const LONG_MAX_PX = 500_000
-const LONG_RATIO = 16 / 9
+const LONG_RATIO = 1.77
 
 export function giveGround(img: HTMLImageElement): void {
   const { naturalWidth: width, naturalHeight: height } = img

@@ -1,6 +1,5 @@
-/** What the service worker and the page agree on in cache storage: one cache per release, and the rollback marker. */
+/** What the service worker and the page agree on in cache storage. All names are fixed: devices have stored them. */
 
-/** Fixed: devices have stored caches under this name. */
 export const CACHE_PREFIX = 'echowell-'
 
 /** The page's notes to the worker: each body names a release's cache. */
