@@ -5,7 +5,7 @@ import type { HistEntry } from '@/util/hist-entry'
 import { trimSet } from '@/util/misc'
 import { asText } from '@/util/read'
 import { onWipe } from '@/util/wipe'
-import { appendAboveResidents, placeScroll, scrollBottom, scrollBottomIfPinned, scrollState } from './bubble'
+import { appendAboveResidents, placeScroll, scrollBottomIfPinned } from './bubble'
 import { h, setText } from './dom'
 import { leave, reside } from './log-patch'
 
@@ -87,8 +87,9 @@ function foldAround(id: string, body: HTMLElement): HTMLElement {
   function toggle(click: Event): void {
     click.stopPropagation()
     if (!openIds.delete(id)) openIds.add(id)
-    // Whoever unfolds more than fits is reading now, but follows what is still being thought.
-    placeScroll(paint, id === LIVE_ID && !scrollState().up ? scrollBottom : undefined)
+    // Whoever unfolds more than fits is reading now. But what is still being thought is followed from here on.
+    if (id === LIVE_ID) scrollBottomIfPinned()
+    id === LIVE_ID ? paint() : placeScroll(paint)
   }
 
   function paint(): void {

@@ -59,7 +59,7 @@ export function voiceChain<Result>(job: () => Result | Promise<Result>): Promise
   return result
 }
 
-/** For what was said at `sentAt`. */
+/** For what was said at `sentAt`. What is from before `givesWayTo` may pass the job that runs; at 0, nothing may. */
 export function voiceChainBusy(sentAt: number): boolean {
   return queue.jobs > 0 && sentAt >= queue.givesWayTo
 }
@@ -107,7 +107,6 @@ export function reportVoiceSendGap(kind: GapKind, cmid: string, attempt: number,
   reportClientError(kind, { message: `voice ${cmid.slice(0, 40)} try${attempt}`, flags: flags.join(' '), cmid })
 }
 
-/** What was written or said before `givesWayTo` may pass the job that runs; at 0, nothing may. */
 function emptyQueue() {
   return { tail: Promise.resolve(), jobs: 0, givesWayTo: 0 }
 }
