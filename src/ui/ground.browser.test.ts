@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { sleep } from '@/util/wait'
 import { giveGround } from './ground'
 
 const FRAME = 'M5 5H85V35H5z'
@@ -32,11 +33,21 @@ test.each([
   expect(await groundOf(width, height, `<path d="${FRAME}" fill="none" stroke="#fff"/>`)).toBe(ground)
 })
 
+test('between two pictures a finger is heard', async () => {
+  const looks = vi.spyOn(OffscreenCanvas.prototype, 'getContext')
+  const [first, second] = [new Image(9, 9), new Image(9, 9)].map(giveGround)
+  await first
+  await sleep(0)
+  expect(looks).toHaveBeenCalledTimes(1)
+  await second
+  expect(looks).toHaveBeenCalledTimes(2)
+})
+
 async function groundOf(width: number, height: number, content: string): Promise<string> {
   const img = new Image()
   const size = `width="${width}" height="${height}" viewBox="0 0 90 40"`
   img.src = `data:image/svg+xml,${encodeURIComponent(`<svg xmlns="http://www.w3.org/2000/svg" ${size}>${content}</svg>`)}`
   await img.decode()
-  giveGround(img)
+  await giveGround(img)
   return img.className
 }

@@ -3,6 +3,8 @@
  * are drawn in light colours need a dark one.
  */
 
+import { sleep } from '@/util/wait'
+
 /** The sides of the copy in which a picture's ink is looked at. */
 const COPY_PX = 64
 /** Rounded corners are no missing ground. */
@@ -16,14 +18,19 @@ const LOOKED_AT_MAX_PX = 1536 * 1024
 /** Where it is as long as a phone's screen: there are many screenshots, and none lacks a ground. */
 const LONG_MAX_PX = 500_000
 const LONG_RATIO = 1.77
+/** Unpacking one picture takes a slow phone up to a quarter of a second. Between two of them, a finger is heard. */
+const PAUSE_MS = 20
 
-export function giveGround(img: HTMLImageElement): void {
+let lastLook: Promise<'paper' | 'slate' | undefined> = Promise.resolve(undefined)
+
+export async function giveGround(img: HTMLImageElement): Promise<void> {
   const { naturalWidth: width, naturalHeight: height } = img
   // What holds the place of a picture that is still being made smaller.
   if (width === 1) return
   const isLong = Math.max(width / height, height / width) >= LONG_RATIO
   const isLarge = !img.classList.contains('isvg') && width * height > (isLong ? LONG_MAX_PX : LOOKED_AT_MAX_PX)
-  const ground = isLarge ? 'paper' : groundFor(img)
+  if (!isLarge) lastLook = lastLook.then(() => sleep(PAUSE_MS)).then(() => groundFor(img))
+  const ground = isLarge ? 'paper' : await lastLook
   if (ground) img.classList.add(ground)
 }
 
