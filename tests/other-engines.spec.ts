@@ -16,6 +16,7 @@ for (const engine of ['WebKit', 'Firefox'] as const) {
     await readAReply(browser)
     await readAChange(browser, cloud)
     await growTheComposer(browser)
+    await leaveAndComeBack(browser)
     await lookAtFiles(browser, cloud)
     // On Linux, WebKit's main thread locks up for good where it stops a sound graph whose worklet waits for that thread.
     if (engine === 'Firefox') await speakAndListen(browser, cloud)
@@ -77,6 +78,12 @@ async function growTheComposer(browser: Browser): Promise<void> {
   await browser.resize(450, 800)
   await expect.poll(() => browser.run(() => innerWidth)).toBeLessThanOrEqual(500)
   await expect.poll(() => browser.run(pxOutOfSight, 'ta')).toBeLessThanOrEqual(1)
+}
+
+async function leaveAndComeBack(browser: Browser): Promise<void> {
+  await browser.visit('/privacy.html')
+  await browser.goBack()
+  await expect.poll(() => browser.run(() => document.querySelector('textarea')?.value)).toBe(`one\n${DRAFT}`)
 }
 
 async function lookAtFiles(browser: Browser, cloud: Cloud): Promise<void> {

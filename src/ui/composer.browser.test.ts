@@ -41,6 +41,18 @@ test.each([{ hidden: true }, { inert: true }])('Enter sends nothing from a field
   expect(onSend).not.toHaveBeenCalled()
 })
 
+test('when a page comes back, the reset of its field takes no words, and brings none to the next person', () => {
+  const form = document.body.appendChild(h('form', null, ta))
+  ta.value = 'For my eyes'
+  dispatchEvent(new Event('pagehide'))
+  returnToComposer('A caption', 'assistant')
+  form.reset()
+  expect(ta.value).toBe('A caption\nFor my eyes')
+  resetComposer()
+  form.reset()
+  expect(ta.value).toBe('')
+})
+
 const IPHONE = 'Mozilla/5.0 (iPhone; CPU iPhone OS 18_1 like Mac OS X)'
 const MAC = 'Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7)'
 

@@ -13,7 +13,7 @@ import { startFirefox } from './firefox'
 import { test as base, expect } from './journey'
 import { startWebKit } from './webkit'
 
-type Name = 'Navigate' | 'ExecuteScript' | 'FindElement' | 'ElementClick' | 'ElementSendKeys' | 'SetWindowRect'
+type Name = 'Navigate' | 'Back' | 'ExecuteScript' | 'FindElement' | 'ElementClick' | 'ElementSendKeys' | 'SetWindowRect'
 /** Both drivers know these by the same names and fields; `id` is an element's. */
 export type Command = (name: Name, fields: { id?: string; [field: string]: unknown }) => Promise<unknown>
 export type Browser = ReturnType<typeof pageOf>
@@ -80,6 +80,7 @@ function pageOf(command: Command, origin: string) {
     run,
     waitFor,
     visit: (path = '/') => command('Navigate', { url: origin + path }),
+    goBack: () => command('Back', {}),
     click: (selector: string) => onElement(selector, 'ElementClick'),
     type: (selector: string, text: string) => onElement(selector, 'ElementSendKeys', { text }),
     /** The narrowest window is 447 px, and 500 in Firefox. */

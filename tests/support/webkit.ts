@@ -9,6 +9,7 @@ import type { Command } from './other-engines'
 
 const PATHS = {
   Navigate: '/url',
+  Back: '/back',
   ExecuteScript: '/execute/sync',
   FindElement: '/element',
   ElementClick: '/element/{id}/click',

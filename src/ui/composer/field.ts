@@ -17,7 +17,7 @@ export function composerText(): string {
 
 /** Whoever listens to the field hears of it, as if it had been typed. */
 export function setComposerText(text: string): void {
-  field.value = text
+  field.value = field.defaultValue = text
   field.dispatchEvent(new Event('input', { bubbles: true }))
 }
 
