@@ -169,6 +169,24 @@ test('a send that fails says why, and loses neither files nor caption', async ({
     end()
   }
 
+  // Words that are too long for a message are a file themselves, and here the only one that does not get through.
+  const long = 'word '.repeat(2000)
+  const refuseThem = () => phone.page.route(/\/upload\?name=word/, (route) => route.abort(), { times: 1 })
+  await refuseThem()
+  await phone.say(long)
+  await expect.poll(() => phone.composer.inputValue()).toBe(long)
+  expect([await errorLine(phone), await tray(phone)]).toEqual([failed, ['a.bin']])
+  await refuseThem()
+  await phone.composer.evaluate((field, text) => {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/plain', text)
+    field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }))
+  }, long)
+  await phone.say('my words')
+  await expect.poll(() => phone.composer.inputValue()).toBe('my words')
+  expect(await tray(phone)).toEqual(['a.bin', expect.stringMatching(/^word.*txt$/)])
+  await phone.page.locator('.attachcell .rm').last().click()
+
   // The file gets through, but the line is gone when it is to be named.
   await phone.page.evaluate(() => {
     globalThis.WebSocket = class extends WebSocket {

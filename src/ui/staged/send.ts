@@ -16,7 +16,7 @@ import { pinInNextFrame, stamp } from '../bubble'
 import { leave, onLogChange, reside } from '../log-patch'
 import { hideToast, setError, toast } from '../notify'
 import { type AttachBubbleView, drawAttachBubble, handOver, releaseDeparted } from './bubble'
-import { textFile } from './text-file'
+import { textFile, textFiles } from './text-file'
 import * as tray from './tray'
 
 export interface StagedDeps extends tray.TrayDeps {
@@ -145,7 +145,7 @@ async function uploadAndSend(batch: Batch, view: AttachBubbleView): Promise<bool
   // The bubble, the upload and the entries are a task each: in one, several photos would hold up a slow phone.
   await nextTask()
   if (!isWanted()) return false
-  const { uploaded, failed, authFailed } = await uploadStagedItems(
+  const { uploaded, failed, failedIdx, authFailed } = await uploadStagedItems(
     files,
     upload,
     view.setPct,
@@ -154,7 +154,9 @@ async function uploadAndSend(batch: Batch, view: AttachBubbleView): Promise<bool
   await nextTask()
   if (!isWanted()) return false
   hideToast()
-  if (uploaded.length === 0) return refuse(t(authFailed ? 'attach.upload_auth_fail' : 'attach.upload_fail'))
+  // Nothing leaves without its words.
+  if (uploaded.length === 0 || files.some((file, at) => textFiles.has(file) && failedIdx.includes(at)))
+    return refuse(t(authFailed ? 'attach.upload_auth_fail' : 'attach.upload_fail'))
 
   view.prog.remove()
   if (deps.isGated(thread) || !(await sendAndKeep(batch, uploaded)) || !live()) return false

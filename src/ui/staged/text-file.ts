@@ -2,6 +2,9 @@
 
 const NAME_MAX_CHARS = 40
 
+/** Those made here. Whoever has picked a file still has it, but words may be nowhere else. */
+export const textFiles = new WeakSet<File>()
+
 /** It goes by its first words. */
 export function textFile(text: string): File {
   const [firstLine = ''] = text.trim().split('\n')
@@ -10,5 +13,7 @@ export function textFile(text: string): File {
     .slice(0, NAME_MAX_CHARS)
     .join('')
     .replace(/[\s.]+$/, '')
-  return new File([text], `${name || 'text'}.txt`, { type: 'text/plain' })
+  const file = new File([text], `${name || 'text'}.txt`, { type: 'text/plain' })
+  textFiles.add(file)
+  return file
 }
