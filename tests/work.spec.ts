@@ -218,6 +218,23 @@ test('a question is answered on one device, and gone on the other', async ({ clo
   await phone.page.locator('#askhuman').waitFor({ state: 'hidden' })
 })
 
+test('an "Allow" that a dead line took does not pass for given: the question is there again', async ({
+  cloud,
+  device,
+}) => {
+  const phone = await device({ fakeClock: true })
+  await phone.connected()
+  const answer = cloud.ask('May I?')
+  await key(phone, 'Allow').waitFor()
+  cloud.faults.halfOpen()
+  await key(phone, 'Allow').click()
+  await phone.page.locator('#askhuman').waitFor({ state: 'hidden' })
+  await phone.page.clock.runFor(5000)
+  await phone.page.locator('#status-error', { hasText: 'this didn’t send' }).waitFor()
+  await key(phone, 'Allow').click()
+  expect(await answer).toBe(true)
+})
+
 test('whoever answers an agent in the middle of a word goes on with that word', async ({ cloud, desktop }) => {
   const { page } = desktop
   const answerInBetween = async () => {

@@ -11,6 +11,7 @@ import { standAboveDialogs } from './dialog'
 import { closestTo, h, setText } from './dom'
 import { toast } from './notify'
 import { focusScreen } from './screen-focus'
+import { tellIfLost } from './tell-if-lost'
 import { hearOnceRead } from './unasked'
 import './askhuman.css'
 
@@ -163,4 +164,6 @@ async function answer(asked: Question, allow: boolean): Promise<void> {
   if (sending !== asked) return
   sending = undefined
   if (sent) keepOnly((one) => one !== asked)
+  // Should the line be dead, the next one brings the question again.
+  if (sent) void tellIfLost()
 }
