@@ -111,6 +111,25 @@ test('what is written on after Enter, before the app is here, waits for another'
   ])
 })
 
+test('Enter, before the app is here, leaves the cursor in its place and can be undone', async ({ device, cloud }) => {
+  const phone = await device({ path: null, input: 'voice' })
+  const { composer } = phone
+  const held = await startWithoutApp(phone)
+  await phone.page.click('#vtoggle')
+  await phone.say('milk and bread')
+  await composer.press('Home')
+  await composer.press('Enter')
+  await composer.pressSequentially('Buy ')
+  expect(await composer.inputValue()).toBe('Buy milk and bread ')
+  await composer.press('ControlOrMeta+A')
+  await composer.pressSequentially('x')
+  await composer.press('Enter')
+  await composer.press('ControlOrMeta+Z')
+  held.end()
+  await phone.connected()
+  expect([cloud.texts('assistant'), await composer.inputValue()]).toEqual([[], 'Buy milk and bread '])
+})
+
 test.for([
   ['a draft', 'is there again'],
   ['a line', 'is sent once'],

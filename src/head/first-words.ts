@@ -49,8 +49,14 @@ function openField(person: string): void {
     field.focus()
   }
   const send = () => {
-    // What is written on stands apart from it.
-    sent = field.value = field.value.replace(/\S$/, '$& ')
+    if (/\S$/.test(field.value) && field.selectionStart === field.value.length) {
+      // What is written on stands apart from it. Typed, it leaves Undo its history; the draft does without it.
+      field.oninput = null
+      field.focus()
+      document.execCommand('insertText', false, ' ')
+      field.oninput = keepDraft
+    }
+    sent = field.value
   }
   field.onkeydown = (key) => {
     if (!isSendKey(key, field)) return
