@@ -639,6 +639,8 @@ test('files whose thread another tab clears meanwhile stay, and so do their word
   await other.connected()
   await clearConversation(other)
   await expect.poll(other.toast).toBe('New topic started. The previous chat was cleared.')
+  // The first tab hears of it a moment later.
+  await expect.poll(() => phone.stored('ew_outbox_back')).toBeTruthy()
   arrive()
   await expect.poll(() => tray(phone)).toEqual(['a.txt', 'b.txt'])
   expect([requests(cloud, /^\/upload$/).length, cloud.journal.frames('user_file')]).toEqual([1, []])

@@ -257,9 +257,11 @@ test('a release arrives whole from a host that compares date and size, with and 
     const phone = await device({ worker, fakeClock: true })
     await phone.connected()
     if (worker) await phone.page.evaluate(async () => void (await navigator.serviceWorker.ready))
+    // A page that looked for releases right between these two would have had its offer, and no other comes in this tab.
+    await phone.visit('about:blank')
     const end = cloud.faults.release(built('v2'))
     // What the browser finds by itself is no news.
-    await phone.reload()
+    await phone.visit()
     await phone.connected()
     expect(await running(phone)).toBe('v1')
     await offered(phone)
