@@ -257,7 +257,7 @@ test('a release arrives whole from a host that compares date and size, with and 
     const phone = await device({ worker, fakeClock: true })
     await phone.connected()
     if (worker) await phone.page.evaluate(async () => void (await navigator.serviceWorker.ready))
-    // A page that looked for releases right between these two would have had its offer, and no other comes in this tab.
+    // An open page could find the release just before it goes, and a tab is offered each only once.
     await phone.visit('about:blank')
     const end = cloud.faults.release(built('v2'))
     // What the browser finds by itself is no news.

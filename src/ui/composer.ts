@@ -53,8 +53,6 @@ export function initComposer({ ta, sendBtn, onSend, onEscape, enterIsTaken }: Co
   typeAnywhere(ta)
   ta.addEventListener('input', keepOnceRested)
   addEventListener('pagehide', keepForNextPage)
-  // WebKit resets the field of a page that comes back: to what it holds now.
-  addEventListener('pagehide', () => (ta.defaultValue = ta.value))
   document.addEventListener('visibilitychange', () => document.hidden && keepForNextPage())
 }
 

@@ -9,6 +9,8 @@ export function bindField(ta: HTMLTextAreaElement): void {
   // Where the style sheet can do it, no key press has to wait for a layout.
   if (!CSS.supports('field-sizing', 'content')) growByHand(ta)
   new ResizeObserver(showEnd).observe(ta)
+  // A moment after a page has come back, WebKit resets its field: to what it held, or was given since.
+  addEventListener('pagehide', () => (ta.defaultValue = ta.value))
 }
 
 export function composerText(): string {
