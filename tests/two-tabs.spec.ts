@@ -82,7 +82,7 @@ test('a tab that is opened while something waits leaves it to the first, and can
   await phone.open('assistant')
   await phone.say('zero')
   await cloud.until('input_ack')
-  cloud.faults.lose('user_file')
+  const endLoss = cloud.faults.lose('user_file', Infinity)
   await pick(phone, file('a.txt', 'text/plain'))
   await phone.say('the file')
   await expect.poll(() => phone.stored('ew_outbox_v1')).toContain('"state":"sent"')
@@ -99,6 +99,7 @@ test('a tab that is opened while something waits leaves it to the first, and can
   await other.page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click()
   await phone.bubble('never mind').waitFor({ state: 'detached' })
   await phone.setOffline(true)
+  endLoss()
   comeBack()
   await phone.setOffline(false)
   for (const tab of [phone, other]) {
